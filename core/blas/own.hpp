@@ -1,0 +1,89 @@
+// Kernels that the BLAS behind the core doesn't have, or has with other rules.
+#pragma once
+
+#include <vok/core_blas.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+
+namespace vok::core::own {
+
+inline float magnitude(float x) { return std::abs(x); }
+inline double magnitude(double x) { return std::abs(x); }
+template <class R> R magnitude(std::complex<R> x) { return std::abs(x.real()) + std::abs(x.imag()); }
+
+// Position of the first element that is better than all before it. A NaN wins at once.
+template <class T, class Better> i64 extreme(i64 n, const T* x, i64 incx, Better better)
+{
+    if (n < 1 || incx < 1) return 0;
+    auto best = magnitude(x[0]);
+    i64 position = 1;
+    for (i64 i = 1; i < n && !std::isnan(best); ++i) {
+        const auto value = magnitude(x[i * incx]);
+        if (better(value, best) || std::isnan(value)) {
+            best = value;
+            position = i + 1;
+        }
+    }
+    return position;
+}
+
+template <class T> i64 amax(i64 n, const T* x, i64 incx) { return extreme(n, x, incx, std::greater<>()); }
+template <class T> i64 amin(i64 n, const T* x, i64 incx) { return extreme(n, x, incx, std::less<>()); }
+
+// One triangle of a general product: halves the triangle until a small square is left, which is
+// computed whole beside C.
+template <class T>
+void gemmt(char uplo, char transa, char transb, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
+           T* c, i64 ldc)
+{
+    constexpr i64 small = 32;
+    const bool upper = uplo == 'U' || uplo == 'u';
+    const i64 row_step = transa == 'N' || transa == 'n' ? 1 : lda;
+    const i64 column_step = transb == 'N' || transb == 'n' ? ldb : 1;
+    if (n <= small) {
+        T square[small * small];
+        core::gemm(transa, transb, n, n, k, alpha, a, lda, b, ldb, T(0), square, small);
+        for (i64 j = 0; j < n; ++j)
+            for (i64 i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
+                T& entry = c[i + j * ldc];
+                entry = beta == T(0) ? square[i + j * small] : square[i + j * small] + beta * entry;
+            }
+        return;
+    }
+    const i64 half = n / 2, rest = n - half;
+    gemmt(uplo, transa, transb, half, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    gemmt(uplo, transa, transb, rest, k, alpha, a + half * row_step, lda, b + half * column_step, ldb, beta,
+          c + half + half * ldc, ldc);
+    if (upper)
+        core::gemm(transa, transb, half, rest, k, alpha, a, lda, b + half * column_step, ldb, beta, c + half * ldc,
+                   ldc);
+    else
+        core::gemm(transa, transb, rest, half, k, alpha, a + half * row_step, lda, b, ldb, beta, c + half, ldc);
+}
+
+// Real times complex: A becomes complex a tile at a time.
+template <class R>
+void gemm(char transa, char transb, i64 m, i64 n, i64 k, std::complex<R> alpha, const R* a, i64 lda,
+          const std::complex<R>* b, i64 ldb, std::complex<R> beta, std::complex<R>* c, i64 ldc)
+{
+    using T = std::complex<R>;
+    constexpr i64 edge = 64;
+    const bool stored = transa == 'N' || transa == 'n';
+    const i64 row_step = stored ? 1 : lda, column_step = stored ? lda : 1;
+    const i64 b_step = transb == 'N' || transb == 'n' ? 1 : ldb;
+    T tile[edge * edge];
+    for (i64 top = 0; top < m; top += edge) {
+        const i64 rows = std::min(edge, m - top);
+        for (i64 first = 0; first < std::max<i64>(k, 1); first += edge) {
+            const i64 depth = std::min(edge, k - first);
+            for (i64 j = 0; j < depth; ++j)
+                for (i64 i = 0; i < rows; ++i) tile[i + j * edge] = a[(top + i) * row_step + (first + j) * column_step];
+            core::gemm('N', transb, rows, n, depth, alpha, tile, edge, b + first * b_step, ldb, first ? T(1) : beta,
+                       c + top, ldc);
+        }
+    }
+}
+
+}  // namespace vok::core::own

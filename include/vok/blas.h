@@ -1,0 +1,28 @@
+/* The threaded BLAS, callable from C and C++. Every argument goes by reference, integers have 64
+ * bits, matrices are stored by columns:
+ *
+ *   void vok_blas_dgemm(const char* transa, const char* transb, const int64_t* m, ...);
+ *
+ * The routines are listed in blas_level1.inc to blas_level3_cz.inc. */
+#ifndef VOK_BLAS_H
+#define VOK_BLAS_H
+
+#include <vok/signature.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define VOK_NAME(p, name) vok_blas_##p##name
+#define ROUTINE(letters, result, name, ...) \
+    result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__));
+#define COMPLEX_RESULT(letters, type, name, ...) \
+    void VOK_##letters(VOK_NAME, name)(type* result, VOK_LIST(REFERENCES, __VA_ARGS__));
+#define OWN ROUTINE
+#include <vok/blas_rows.h>
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

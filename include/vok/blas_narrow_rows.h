@@ -1,0 +1,10 @@
+/* Runs through the vector routines that callers with 32-bit integers have; see blas_rows.h. */
+#define VOK_FILE <vok/blas_level1.inc>
+#include <vok/each_sdcz.h>
+#undef VOK_FILE
+#define VOK_FILE <vok/blas_level1_sd.inc>
+#include <vok/each_sd.h>
+#undef VOK_FILE
+#undef VOK_NAME
+#undef ROUTINE
+#undef OWN

@@ -1,0 +1,31 @@
+/* Runs through all rows of the BLAS with the macros ROUTINE, COMPLEX_RESULT, OWN and VOK_NAME that
+ * stand at that point, and takes the macros back. */
+#define VOK_FILE <vok/blas_level1.inc>
+#include <vok/each_sdcz.h>
+#undef VOK_FILE
+#define VOK_FILE <vok/blas_level1_sd.inc>
+#include <vok/each_sd.h>
+#undef VOK_FILE
+#define VOK_FILE <vok/blas_level1_cz.inc>
+#include <vok/each_cz.h>
+#undef VOK_FILE
+#define VOK_FILE <vok/blas_level2.inc>
+#include <vok/each_sdcz.h>
+#undef VOK_FILE
+#define VOK_FILE <vok/blas_level2_sd.inc>
+#include <vok/each_sd.h>
+#undef VOK_FILE
+#define VOK_FILE <vok/blas_level2_cz.inc>
+#include <vok/each_cz.h>
+#undef VOK_FILE
+#define VOK_FILE <vok/blas_level3.inc>
+#include <vok/each_sdcz.h>
+#undef VOK_FILE
+#define VOK_FILE <vok/blas_level3_cz.inc>
+#include <vok/each_cz.h>
+#undef VOK_FILE
+#include <vok/blas_plain.inc>
+#undef VOK_NAME
+#undef ROUTINE
+#undef COMPLEX_RESULT
+#undef OWN

@@ -1,0 +1,69 @@
+/* Services of the core library that the threading layer stands on. */
+#ifndef VOK_CORE_SERVICE_H
+#define VOK_CORE_SERVICE_H
+
+#include <stddef.h>
+#include <vok/types.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* Memory. The alignment is a power of two, or 0 for any; null means that none could be had. A
+ * request for 0 bytes gives a valid block. */
+void* vok_serv_malloc(size_t bytes, int32_t alignment);
+void* vok_serv_calloc(size_t count, size_t size, int32_t alignment, void* arena);
+void* vok_serv_realloc(void* block, size_t bytes);
+void vok_serv_free(void* block);
+void* vok_serv_allocate(size_t bytes, int32_t alignment);
+void vok_serv_deallocate(void* block);
+
+/* 0 when the pointer is usable; the second prints a warning that names the routine when it isn't. */
+int32_t vok_serv_check_ptr(const void* pointer, const char* routine);
+int32_t vok_serv_check_ptr_and_warn(const void* pointer, const char* routine);
+
+/* Spin words: 0 is free. */
+void vok_serv_lock(int32_t* word);
+void vok_serv_unlock(int32_t* word);
+void vok_serv_thread_yield(void);
+
+/* Errors. The position is that of the wrong argument, counted from 1. */
+int32_t vok_serv_lsame(const char* letter, const char* other);
+void vok_serv_xerbla(const char* routine, const int64_t* position, int32_t length);
+size_t vok_serv_strnlen_s(const char* text, size_t limit);
+void vok_serv_print(int32_t level, int32_t message, int32_t count, ...);
+void vok_serv_exit(int32_t code);
+
+/* Time in seconds, and the progress report of long runs: a nonzero answer asks for a stop. */
+double vok_serv_dsecnd(void);
+int32_t vok_serv_progress(const int32_t* thread, const int32_t* percent, const char* text, int32_t length);
+
+/* Reproducibility: what = -1 gives the mode word, what = 1 the code branch. */
+#define VOK_CBWR_STRICT 0x10000
+int32_t vok_serv_cbwr_get(int32_t what);
+
+/* The machine. */
+int32_t vok_serv_cpu_detect(void);
+int64_t vok_serv_get_cache_size(int32_t level);
+double vok_serv_get_max_cpu_frequency(void);
+
+/* What the verbose lines tell. An empty file name means standard output. */
+typedef struct vok_version {
+    int32_t major, minor, update, patch;
+    const char *status, *build, *processor, *platform;
+} vok_version;
+void vok_serv_get_version(vok_version* version);
+int32_t vok_serv_get_fast_mm_status(void);
+const char* vok_serv_verbose_output_file_mode(void);
+
+/* Share i of n items cut into parts: returns its first item and stores its length. The second form
+ * cuts between multiples of unit only. */
+int64_t vok_serv_divbythreads(const int64_t* i, const int64_t* parts, const int64_t* n, int64_t* length);
+int64_t vok_serv_divbythreadsnb(const int64_t* i, const int64_t* parts, const int64_t* n, const int64_t* unit,
+                                int64_t* length);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,22 @@
+/* Includes VOK_FILE for double; see each_sdcz.h. */
+#pragma push_macro("T")
+#pragma push_macro("R")
+#pragma push_macro("P")
+#undef T
+#undef R
+#undef P
+#define T double
+#define R double
+#define P(name) VOK_NAME(d, name)
+#define VOK_P(make, name) make(d, name)
+#define VOK_RP(make, name) make(d, name)
+#define VOK_PR(make, name) make(d, name)
+#define VOK_IP(make, name) make(id, name)
+#include VOK_FILE
+#undef VOK_P
+#undef VOK_RP
+#undef VOK_PR
+#undef VOK_IP
+#pragma pop_macro("T")
+#pragma pop_macro("R")
+#pragma pop_macro("P")

@@ -1,0 +1,162 @@
+// General matrix products: C is cut into tiles, or k into chunks when C is small and k is long.
+#pragma once
+
+#include <vok/core_blas.h>
+#include <vok/service.h>
+
+#include <complex>
+#include <type_traits>
+
+#include "blas/gemv.hpp"
+#include "blas/letters.hpp"
+#include "common/buffer.hpp"
+#include "common/parallel.hpp"
+#include "common/split.hpp"
+
+namespace vok::blas {
+
+struct Grid {
+    i64 rows, columns;  // pieces down and across
+};
+
+// Real products: strips of 32 columns and blocks of 64 rows are the least worth a piece. Wide matrices
+// are cut into columns only, since a kernel call gains from tall tiles.
+constexpr Grid real_grid(i64 m, i64 n, i64 pieces)
+{
+    const i64 tall = ceil_div(m, 64), wide = ceil_div(n, 32);
+    Grid grid{1, pieces};
+    if (wide < pieces) {
+        if (tall >= pieces) {
+            grid = {pieces, 1};
+        } else {
+            grid = {tall, wide};
+            while (grid.rows * grid.columns > pieces) --(grid.columns >= grid.rows ? grid.columns : grid.rows);
+        }
+    } else if (pieces % 2 == 0) {
+        const bool in_two = m >= 144 && (n / pieces > 192 || n / pieces <= 96);
+        const bool in_four = pieces % 4 == 0 && m / 2 >= 144 && (n / pieces > 192 || n / (pieces / 2) <= 96);
+        if (in_two) grid = in_four ? Grid{4, pieces / 4} : Grid{2, pieces / 2};
+    }
+    const i64 height = ceil_div(m, grid.rows);
+    grid.rows = std::min(grid.rows, ceil_div(m, height));
+    return grid;
+}
+
+// Complex products: as square a grid as the number of pieces allows, at the price of one idle piece.
+constexpr Grid complex_grid(i64 pieces)
+{
+    Grid grid{pieces, 1};
+    i64 root = 1;
+    while ((root + 1) * (root + 1) <= pieces) ++root;
+    for (i64 columns = root; columns < std::max(root + 1, pieces); ++columns) {
+        const i64 rows = pieces / columns;
+        if (columns + rows <= grid.columns + grid.rows && columns * rows >= pieces - 1) grid = {rows, columns};
+    }
+    return grid;
+}
+
+template <class T> constexpr bool is_complex = !std::is_floating_point_v<T>;
+
+inline bool strictly_reproducible() { return vok_serv_cbwr_get(-1) & VOK_CBWR_STRICT; }
+
+// The arguments that all pieces of a product share.
+template <class T> struct Product {
+    char transa, transb;
+    i64 m, n, k;
+    T alpha;
+    const T* a;
+    i64 lda;
+    const T* b;
+    i64 ldb;
+    T beta;
+    T* c;
+    i64 ldc;
+
+    const T* a_at(i64 row, i64 depth) const
+    {
+        return as_stored(transa) ? a + row + depth * lda : a + depth + row * lda;
+    }
+    const T* b_at(i64 depth, i64 column) const
+    {
+        return as_stored(transb) ? b + depth + column * ldb : b + column + depth * ldb;
+    }
+};
+
+template <class T> void multiply_tiles(const Product<T>& p, i64 threads)
+{
+    if (p.m < 1 || p.n < 1) return;
+    const i64 pieces = std::min(ceil_div(p.m, 64) * ceil_div(p.n, 32), threads);
+    const Grid grid = is_complex<T> ? complex_grid(pieces) : real_grid(p.m, p.n, pieces);
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice rows = slice_ceil(p.m, grid.rows, piece / grid.columns);
+        const Slice columns = slice_ceil(p.n, grid.columns, piece % grid.columns);
+        if (rows.size < 1 || columns.size < 1) return;
+        core::gemm(p.transa, p.transb, rows.size, columns.size, p.k, p.alpha, p.a_at(rows.first, 0), p.lda,
+                   p.b_at(0, columns.first), p.ldb, p.beta, p.c + rows.first + columns.first * p.ldc, p.ldc);
+    });
+}
+
+// C is small and k is long: each piece multiplies a chunk of k, the first into C and the others into
+// workspace, which is then added to C. Chunks shorter than this aren't worth the addition.
+constexpr i64 least_chunk = 336;
+
+template <class T> bool worth_chunks(const Product<T>& p, i64 threads)
+{
+    return threads >= 2 && p.m >= 64 && p.m <= 128 && p.n >= 64 && p.n <= 256 && p.k >= p.m * threads &&
+           p.k >= p.n * threads && p.k / least_chunk >= 2;
+}
+
+// False when there is no memory for the workspace; C is untouched then.
+template <class T> bool multiply_chunks(const Product<T>& p, i64 threads, const char* routine)
+{
+    // With very many threads the last chunks of the even cut would be empty.
+    const i64 chunk = ceil_div(p.k, std::min(threads, p.k / least_chunk)), pieces = ceil_div(p.k, chunk);
+    const i64 size = p.m * p.n;
+    const Buffer<T> partial((pieces - 1) * size, 2048);
+    if (!partial.or_warn(routine)) return false;
+
+    tbb::affinity_partitioner placement;
+    run_parallel(pieces, placement, [&](i64 piece) {
+        const Slice depth = slice_ceil(p.k, pieces, piece);
+        const bool first = piece == 0;
+        core::gemm(p.transa, p.transb, p.m, p.n, depth.size, p.alpha, p.a_at(0, depth.first), p.lda,
+                   p.b_at(depth.first, 0), p.ldb, first ? p.beta : T(0), first ? p.c : &partial[(piece - 1) * size],
+                   first ? p.ldc : p.m);
+    });
+    run_parallel(pieces, placement, [&](i64 piece) {
+        const Slice columns = slice_even(p.n, pieces, piece);
+        for (i64 j = columns.first; j < columns.first + columns.size; ++j)
+            for (i64 i = 0; i < p.m; ++i) {
+                T sum = partial[i + j * p.m];
+                for (i64 other = 1; other < pieces - 1; ++other) sum += partial[other * size + i + j * p.m];
+                p.c[i + j * p.ldc] += sum;
+            }
+    });
+    return true;
+}
+
+template <class T> constexpr const char* gemm_name = nullptr;
+template <> inline constexpr const char* gemm_name<float> = "SGEMM";
+template <> inline constexpr const char* gemm_name<double> = "DGEMM";
+template <> inline constexpr const char* gemm_name<std::complex<float>> = "CGEMM";
+template <> inline constexpr const char* gemm_name<std::complex<double>> = "ZGEMM";
+
+template <class T>
+void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
+          T* c, i64 ldc)
+{
+    const bool strict = strictly_reproducible();
+    if (!is_complex<T> && n == 1 && k != 0 && !strict) {
+        const i64 incx = as_stored(transb) ? 1 : ldb;
+        if (as_stored(transa)) return gemv('N', m, k, alpha, a, lda, b, incx, beta, c, 1);
+        return gemv('T', k, m, alpha, a, lda, b, incx, beta, c, 1);
+    }
+    const i64 threads = vok_serv_get_max_threads();
+    if (threads == 1) return core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+
+    const Product<T> p{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
+    if (!strict && worth_chunks(p, threads) && multiply_chunks(p, threads, gemm_name<T>)) return;
+    multiply_tiles(p, threads);
+}
+
+}  // namespace vok::blas

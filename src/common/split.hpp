@@ -1,0 +1,42 @@
+// Rules that give each piece of a parallel region its share of the work.
+#pragma once
+
+#include <vok/types.h>
+
+#include <algorithm>
+
+namespace vok {
+
+struct Slice {
+    i64 first;
+    i64 size;  // 0 for a piece that has nothing to do
+};
+
+constexpr i64 ceil_div(i64 n, i64 unit) { return (n + unit - 1) / unit; }
+
+// As many pieces as there are units of work, one thread each at the most.
+constexpr i64 pieces_for(i64 n, i64 unit, i64 threads) { return std::min(ceil_div(n, unit), threads); }
+
+// Shares that differ by one at the most, the longer ones first.
+constexpr Slice slice_even(i64 n, i64 pieces, i64 piece)
+{
+    const i64 share = std::max<i64>(n / pieces, 1), longer = std::max<i64>(n - share * pieces, 0);
+    const i64 first = std::min(n, piece * share + std::min(piece, longer));
+    return {first, std::min(share + (piece < longer), n - first)};
+}
+
+// Shares of ceil(n / pieces); the last ones may be short or empty.
+constexpr Slice slice_ceil(i64 n, i64 pieces, i64 piece)
+{
+    const i64 share = ceil_div(n, pieces), first = std::min(n, piece * share);
+    return {first, std::min(share, n - first)};
+}
+
+// Shares of floor(n / pieces); the last piece takes the rest as well.
+constexpr Slice slice_floor(i64 n, i64 pieces, i64 piece)
+{
+    const i64 share = n / pieces, first = piece * share;
+    return {first, piece == pieces - 1 ? n - first : share};
+}
+
+}  // namespace vok

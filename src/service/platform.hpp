@@ -1,0 +1,43 @@
+// What the layer takes from the operating system.
+#pragma once
+
+#include <vok/types.h>
+
+#include <pthread.h>
+
+#include <filesystem>
+#include <optional>
+
+namespace vok::platform {
+
+// One value for each thread, 0 at first.
+class ThreadSlot {
+public:
+    static std::optional<ThreadSlot> create();
+    i64 get() const { return reinterpret_cast<i64>(pthread_getspecific(key_)); }
+    void set(i64 value) const { pthread_setspecific(key_, reinterpret_cast<void*>(value)); }
+    void free() const { pthread_key_delete(key_); }
+
+private:
+    pthread_key_t key_;
+};
+
+struct Processors {
+    i32 nodes, cores, logical;
+};
+
+// The processors that this process may use; nothing when the system doesn't tell.
+std::optional<Processors> count_processors();
+
+// The file that holds this code; empty when it can't be found.
+std::filesystem::path own_file();
+
+// A library's handle, or null. The second form only finds one that is loaded already.
+void* load_library(const std::filesystem::path& file);
+void* loaded_library(const std::filesystem::path& file);
+
+// Lets process_is_ending() know when the program exits. Only the first call does anything.
+void watch_for_exit();
+bool process_is_ending();
+
+}  // namespace vok::platform

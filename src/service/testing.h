@@ -1,0 +1,7 @@
+// Switches that let a test put the layer into a state it can't reach by itself. Only tests include this.
+#pragma once
+
+#include <vok/types.h>
+
+// As if the machine had these NUMA nodes, physical cores and logical processors.
+extern "C" void vok_thread_test_set_topology(int32_t nodes, int32_t cores, int32_t logical);

@@ -1,0 +1,117 @@
+// Matrix products against a triple loop, over every road that the driver can take.
+#include <vok/core_service.h>
+
+#include "blas/threaded.hpp"
+#include "service/testing.h"
+#include "support.hpp"
+#include "testing.h"
+
+namespace vok::test {
+namespace {
+
+template <class T> T element(char trans, const std::vector<T>& a, i64 lda, i64 row, i64 column)
+{
+    if (trans == 'N') return a[size_t(row + column * lda)];
+    const T stored = a[size_t(column + row * lda)];
+    return trans == 'C' ? conjugate(stored) : stored;
+}
+
+struct Shape {
+    const char* road;
+    i64 m, n, k;
+};
+
+constexpr Shape shapes[] = {
+    {"one tile", 10, 10, 7},        {"few tiles", 200, 100, 9}, {"wide", 150, 1000, 5},          {"tall", 700, 40, 5},
+    {"chunks of k", 100, 70, 2000}, {"one column", 300, 1, 40}, {"one column, no k", 300, 1, 0}, {"no rows", 0, 5, 5},
+};
+
+template <class T> class Gemm : public testing::Test {
+protected:
+    void TearDown() override
+    {
+        vok_core_test_set_cbwr(0, 2);
+        vok_core_test_fail_allocations_after(-1);
+    }
+
+    // C has rows below the product, which must keep their values.
+    void check(const Shape& shape, char transa, char transb, T beta)
+    {
+        const auto [road, m, n, k] = shape;
+        SCOPED_TRACE(testing::Message() << road << ' ' << transa << transb << " beta " << beta);
+        const i64 lda = (transa == 'N' ? m : k) + 2, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 3;
+        const auto a = random_values<T>(lda * (transa == 'N' ? k : m) + 1, 1);
+        const auto b = random_values<T>(ldb * (transb == 'N' ? n : k) + 1, 2);
+        const T alpha = value<T>(0.5, -1);
+        auto c = random_values<T>(ldc * n, 3);
+        auto expected = c;
+        for (i64 j = 0; j < n; ++j)
+            for (i64 i = 0; i < m; ++i) {
+                T sum = 0;
+                for (i64 l = 0; l < k; ++l) sum += element(transa, a, lda, i, l) * element(transb, b, ldb, l, j);
+                T& entry = expected[size_t(i + j * ldc)];
+                entry = alpha * sum + (beta == T(0) ? T(0) : beta * entry);
+                if (beta == T(0)) c[size_t(i + j * ldc)] = nan_value<T>();
+            }
+        threaded::gemm(transa, transb, m, n, k, alpha, a.data(), lda, b.data(), ldb, beta, c.data(), ldc);
+        expect_near(c, expected, tolerance<T>(k));
+    }
+};
+TYPED_TEST_SUITE(Gemm, ValueTypes);
+
+TYPED_TEST(Gemm, AgreesWithTripleLoop)
+{
+    for (const i32 threads : thread_counts) {
+        const ThreadCap cap(threads);
+        for (const Shape& shape : shapes)
+            for (const char transa : {'N', 'T', 'C'})
+                for (const char transb : {'N', 'C'})
+                    this->check(shape, transa, transb, value<TypeParam>(transa == 'N' ? 0 : 2, 1));
+    }
+}
+
+TYPED_TEST(Gemm, OverwritesWhenBetaIsZero)
+{
+    const ThreadCap cap(8);
+    for (const Shape& shape : shapes) this->check(shape, 'N', 'N', TypeParam(0));
+}
+
+TYPED_TEST(Gemm, WorksInStrictModeAndWithoutWorkspace)
+{
+    const ThreadCap cap(8);
+    for (const Shape& shape : shapes) {
+        vok_core_test_set_cbwr(VOK_CBWR_STRICT, 2);
+        this->check(shape, 'N', 'T', TypeParam(1));
+        vok_core_test_set_cbwr(0, 2);
+        vok_core_test_fail_allocations_after(0);
+        this->check(shape, 'N', 'T', TypeParam(1));
+        vok_core_test_fail_allocations_after(-1);
+    }
+}
+
+TYPED_TEST(Gemm, VectorProductsTakeAnyIncrement)
+{
+    using T = TypeParam;
+    vok_thread_test_set_topology(1, 3, 3);
+    for (const char trans : {'N', 'T', 'C'})
+        for (const auto& [m, n] : {std::pair<i64, i64>{401, 30}, {50, 300}, {7, 5}})
+            for (const i64 incx : {1, -2})
+                for (const i64 incy : {2, -1}) {
+                    const i64 length = trans == 'N' ? m : n, depth = trans == 'N' ? n : m;
+                    const auto a = random_values<T>((m + 1) * n, 1), x = random_values<T>(2 * depth, 2);
+                    auto y = random_values<T>(2 * length, 3), expected = y;
+                    const auto at = [](i64 i, i64 count, i64 inc) {
+                        return size_t(inc > 0 ? i * inc : (i + 1 - count) * inc);
+                    };
+                    for (i64 i = 0; i < length; ++i) {
+                        T sum = 0;
+                        for (i64 l = 0; l < depth; ++l) sum += element(trans, a, m + 1, i, l) * x[at(l, depth, incx)];
+                        expected[at(i, length, incy)] = T(2) * sum - expected[at(i, length, incy)];
+                    }
+                    threaded::gemv(trans, m, n, T(2), a.data(), m + 1, x.data(), incx, T(-1), y.data(), incy);
+                    expect_near(y, expected, tolerance<T>(2 * depth));
+                }
+}
+
+}  // namespace
+}  // namespace vok::test

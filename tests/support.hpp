@@ -1,0 +1,33 @@
+// What the tests share: typed tests, tolerances, thread counts.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "service/threads.hpp"
+#include "values.hpp"
+
+namespace vok::test {
+
+using ValueTypes = testing::Types<float, double, std::complex<float>, std::complex<double>>;
+
+// How far two ways of adding up `terms` products of numbers around 1 may lie apart.
+template <class T> Real<T> tolerance(i64 terms)
+{
+    return 8 * std::numeric_limits<Real<T>>::epsilon() * Real<T>(std::max<i64>(terms, 8));
+}
+
+// Compares entry by entry; a NaN never passes.
+template <class T> void expect_near(const std::vector<T>& actual, const std::vector<T>& expected, Real<T> tolerance)
+{
+    ASSERT_EQ(actual.size(), expected.size());
+    for (size_t i = 0; i < actual.size(); ++i)
+        ASSERT_TRUE(std::abs(actual[i] - expected[i]) <= tolerance)
+            << "entry " << i << ": " << actual[i] << " instead of " << expected[i];
+}
+
+// Thread counts that meet an inline call, uneven shares and a full machine.
+constexpr i32 thread_counts[] = {1, 3, 8};
+
+}  // namespace vok::test
