@@ -1,0 +1,55 @@
+// Transposition of a small square tile in vector registers.
+#pragma once
+
+#include <vok/types.h>
+
+#include <cstring>
+#include <utility>
+
+namespace vok::core::trans {
+
+// A register of 32 bytes in units that shuffles can move; an element of 16 bytes takes two.
+template <class T> struct Register {
+    using Unit = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
+    using type [[gnu::vector_size(32)]] = Unit;
+    static constexpr int units = 32 / sizeof(Unit), units_each = sizeof(T) / sizeof(Unit);
+};
+
+// How many elements a register holds, and so the edge of a tile.
+template <class T> constexpr int tile_edge = 32 / sizeof(T);
+
+// Where unit `unit` of a result comes from when two rows swap the blocks that lie off the diagonal:
+// the first row keeps its even blocks of `block` units and takes the other row's into its odd ones.
+template <int block, int units> constexpr int from_first(int unit)
+{
+    return unit & block ? unit - block + units : unit;
+}
+template <int block, int units> constexpr int from_second(int unit)
+{
+    return unit & block ? unit + units : unit + block;
+}
+
+template <class T, int block, int... unit>
+void swap_blocks(typename Register<T>::type* rows, std::integer_sequence<int, unit...>)
+{
+    constexpr int units = Register<T>::units, distance = block / Register<T>::units_each;
+    for (int row = 0; row < tile_edge<T>; ++row) {
+        if (row & distance) continue;
+        const auto first = rows[row], second = rows[row + distance];
+        rows[row] = __builtin_shufflevector(first, second, from_first<block, units>(unit)...);
+        rows[row + distance] = __builtin_shufflevector(first, second, from_second<block, units>(unit)...);
+    }
+    if constexpr (distance > 1) swap_blocks<T, block / 2>(rows, std::integer_sequence<int, unit...>());
+}
+
+// b(j, i) = a(i, j) for a whole tile, both stored by columns.
+template <class T> void transpose_tile(const T* a, i64 lda, T* b, i64 ldb)
+{
+    using V = typename Register<T>::type;
+    V rows[tile_edge<T>];
+    for (int j = 0; j < tile_edge<T>; ++j) std::memcpy(&rows[j], a + j * lda, sizeof(V));
+    swap_blocks<T, Register<T>::units / 2>(rows, std::make_integer_sequence<int, Register<T>::units>());
+    for (int i = 0; i < tile_edge<T>; ++i) std::memcpy(static_cast<void*>(b + i * ldb), &rows[i], sizeof(V));
+}
+
+}  // namespace vok::core::trans
