@@ -7,14 +7,13 @@
 extern "C" {
 
 #define VOK_NAME(p, name) vok_lapack_x##p##name
-#define ROUTINE(letters, result, name, ...)                                 \
+#define CORE_ROW(letters, result, name, overload, ...)                      \
     VOK_FORTRAN_ROUTINE(letters, result, name, __VA_ARGS__)                 \
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__)) \
     {                                                                       \
         vok::core::use_one_thread();                                        \
         return VOK_FORTRAN_CALL(letters, name, __VA_ARGS__);                \
     }
-#define NAMED(letters, result, name, overload, ...) ROUTINE(letters, result, name, __VA_ARGS__)
 #include <vok/lapack_rows.h>
 
 // Wrong arguments reach the same report as those of the layer.

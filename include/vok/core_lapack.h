@@ -1,10 +1,7 @@
 /* The core's sequential LAPACK kernels, laid out like core_blas.h: a C name for each, and in C++ an
  * overload that takes plain values.
  *
- *   core::getrf(m, n, a, lda, ipiv, &info);
- *
- * NAMED(letters, result, name, overload, ...) is a row whose overload has another name, where LAPACK
- * has two names for one routine: ungqr and orgqr are both core::orgqr. */
+ *   core::getrf(m, n, a, lda, ipiv, &info); */
 #ifndef VOK_CORE_LAPACK_H
 #define VOK_CORE_LAPACK_H
 
@@ -15,9 +12,8 @@ extern "C" {
 #endif
 
 #define VOK_NAME(p, name) vok_lapack_x##p##name
-#define ROUTINE(letters, result, name, ...) \
+#define CORE_ROW(letters, result, name, overload, ...) \
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__));
-#define NAMED(letters, result, name, overload, ...) ROUTINE(letters, result, name, __VA_ARGS__)
 #include <vok/lapack_rows.h>
 
 #ifdef __cplusplus
@@ -26,12 +22,11 @@ extern "C" {
 namespace vok::core {
 
 #define VOK_NAME(p, name) vok_lapack_x##p##name
-#define NAMED(letters, result, name, overload, ...)                                \
+#define CORE_ROW(letters, result, name, overload, ...)                             \
     inline result overload(VOK_LIST(VALUES, __VA_ARGS__))                          \
     {                                                                              \
         return VOK_##letters(VOK_NAME, name)(VOK_LIST(ADDRESSES, __VA_ARGS__));    \
     }
-#define ROUTINE(letters, result, name, ...) NAMED(letters, result, name, name, __VA_ARGS__)
 #include <vok/lapack_rows.h>
 
 }  // namespace vok::core

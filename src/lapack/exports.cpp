@@ -1,0 +1,26 @@
+// The exported LAPACK: one C function for each row of the lists, handing plain values to its driver.
+#include <vok/core_lapack.h>
+#include <vok/lapack.h>
+
+namespace vok::lapack {
+
+// Not threaded: the core's kernels serve as they are.
+using core::gbtrf, core::gbtrs, core::gelqf, core::geqrf, core::getrf, core::gghrd, core::gttrs, core::hetrs,
+    core::hgeqz, core::hptrs, core::labrd, core::lacpy, core::laed0, core::laed2, core::laed3, core::lahef, core::lange,
+    core::lanhe, core::lansy, core::laset, core::laswp, core::lasyf, core::orglq, core::orgql, core::orgrq, core::pbtrs,
+    core::potrf, core::pptrf, core::pptrs, core::pttrs, core::sptrd, core::sptrs, core::sytrd, core::sytrs, core::tbtrs,
+    core::tptrs, core::trtri;
+
+}  // namespace vok::lapack
+
+extern "C" {
+
+#define VOK_NAME(p, name) vok_lapack_##p##name
+#define LAYER_ROW(letters, result, name, overload, ...)                     \
+    result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__)) \
+    {                                                                       \
+        return vok::lapack::overload(VOK_LIST(CONTENTS, __VA_ARGS__));      \
+    }
+#include <vok/lapack_rows.h>
+
+}  // extern "C"
