@@ -7,11 +7,9 @@
 #include <cmath>
 #include <functional>
 
-namespace vok::core::own {
+#include "common/scalar.hpp"
 
-inline float magnitude(float x) { return std::abs(x); }
-inline double magnitude(double x) { return std::abs(x); }
-template <class R> R magnitude(std::complex<R> x) { return std::abs(x.real()) + std::abs(x.imag()); }
+namespace vok::core::own {
 
 // Position of the first element that is better than all before it. A NaN wins at once.
 template <class T, class Better> i64 extreme(i64 n, const T* x, i64 incx, Better better)

@@ -6,6 +6,7 @@
 #include <complex>
 
 #include "common/buffer.hpp"
+#include "common/scalar.hpp"
 #include "transforms/tile.hpp"
 
 namespace vok::core::trans {
@@ -26,17 +27,6 @@ constexpr i64 block_edge = 32;
 template <class T> struct Block {
     alignas(64) T data[block_edge * block_edge];
 };
-
-// The complex product without the test for infinities that the standard one makes.
-template <class R> R product(R x, R y) { return x * y; }
-template <class R> std::complex<R> product(std::complex<R> x, std::complex<R> y)
-{
-    return {x.real() * y.real() - x.imag() * y.imag(), x.real() * y.imag() + x.imag() * y.real()};
-}
-
-inline float conjugate(float x) { return x; }
-inline double conjugate(double x) { return x; }
-template <class R> std::complex<R> conjugate(std::complex<R> x) { return {x.real(), -x.imag()}; }
 
 // What happens to each value on its way.
 template <class T> struct Factor {

@@ -4,13 +4,11 @@
 #include <vok/core_blas.h>
 #include <vok/service.h>
 
-#include <complex>
-#include <type_traits>
-
 #include "blas/gemv.hpp"
 #include "blas/letters.hpp"
 #include "common/buffer.hpp"
 #include "common/parallel.hpp"
+#include "common/scalar.hpp"
 #include "common/split.hpp"
 
 namespace vok::blas {
@@ -54,8 +52,6 @@ constexpr Grid complex_grid(i64 pieces)
     }
     return grid;
 }
-
-template <class T> constexpr bool is_complex = !std::is_floating_point_v<T>;
 
 inline bool strictly_reproducible() { return vok_serv_cbwr_get(-1) & VOK_CBWR_STRICT; }
 
