@@ -9,6 +9,11 @@
  *   value(T, alpha)   one value                    in(T, x)     an array that is read
  *                                                  out(T, y)    an array that is written
  *
+ * Batch routines take integers of either width and have a flag behind their parameters that tells it:
+ *
+ *   integer(n)        one such integer             integers(n)  an array of them that is read
+ *                                                  results(n)   an array of them that is written
+ *
  * COMPLEX_RESULT(...) is a row whose C function writes its result through a first argument.
  * OWN(...) is a row whose kernel the core writes itself, where ROUTINE has a Fortran one behind it.
  *
@@ -26,6 +31,9 @@
 #define VOK_REFERENCES_value(type, x) , const type* x
 #define VOK_REFERENCES_in(type, x) , const type* x
 #define VOK_REFERENCES_out(type, x) , type* x
+#define VOK_REFERENCES_integer(x) , const void* x
+#define VOK_REFERENCES_integers(x) , const void* x
+#define VOK_REFERENCES_results(x) , void* x
 
 /* The same for callers whose integers have 32 bits. */
 #define VOK_NARROW_REFERENCES_letter(x) , const char* x
@@ -61,6 +69,9 @@
 #define VOK_NAMES_value(type, x) , x
 #define VOK_NAMES_in(type, x) , x
 #define VOK_NAMES_out(type, x) , x
+#define VOK_NAMES_integer(x) , x
+#define VOK_NAMES_integers(x) , x
+#define VOK_NAMES_results(x) , x
 
 #define VOK_LIST(list, ...) VOK_DROP_FIRST(_ VOK_JOIN(VOK_##list##_, __VA_ARGS__))
 #define VOK_DROP_FIRST(...) VOK_DROP_FIRST_(__VA_ARGS__)
