@@ -1,4 +1,5 @@
 // The allocator: aligned blocks that know their own size, so that realloc can move them.
+#include <sys/mman.h>
 #include <vok/core_service.h>
 
 #include <algorithm>
@@ -18,6 +19,10 @@ namespace {
 
 // Complex matrix-vector kernels read a little past their operands, so every block has slack behind it.
 constexpr size_t slack = 64;
+
+// Large blocks come fresh from the system each time, and it hands out pages of 4 KiB at a price above that
+// of using them. From this size on, blocks ask for pages of 2 MiB.
+constexpr size_t huge_page = size_t(2) << 20, large_block = 2 * huge_page;
 
 // Stands right before the address that the caller gets.
 struct Header {
@@ -45,12 +50,14 @@ void vok_core_test_fail_allocations_after(i64 count) { allocations_left = count;
 
 void* vok_serv_malloc(size_t bytes, i32 alignment)
 {
-    const size_t unit = std::max<size_t>(64, alignment > 0 ? std::bit_ceil(size_t(alignment)) : 0);
-    if (bytes > PTRDIFF_MAX - 2 * unit - slack || refused()) return nullptr;
-    void* start = std::malloc(bytes + 2 * unit + slack);
+    const bool large = bytes >= large_block;
+    const size_t unit = std::max(large ? huge_page : 64, alignment > 0 ? std::bit_ceil(size_t(alignment)) : 0);
+    if (bytes > PTRDIFF_MAX - 3 * unit - slack || refused()) return nullptr;
+    void* start = std::malloc(bytes + (large ? 3 : 2) * unit + slack);
     if (!start) return nullptr;
     const auto first = reinterpret_cast<uintptr_t>(start) + sizeof(Header);
     void* block = reinterpret_cast<void*>((first + unit - 1) / unit * unit);
+    if (large) madvise(block, (bytes + huge_page - 1) / huge_page * huge_page, MADV_HUGEPAGE);
     *header_of(block) = {start, bytes};
     return block;
 }
