@@ -47,6 +47,7 @@
 #define VOK_FILE <vok/lapack_eigen_cz.inc>
 #include <vok/each_cz.h>
 #undef VOK_FILE
+#include <vok/lapack_plain.inc>
 
 #undef VOK_NAME
 #undef CORE_ROW

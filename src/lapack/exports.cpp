@@ -2,6 +2,15 @@
 #include <vok/core_lapack.h>
 #include <vok/lapack.h>
 
+#include "lapack/band_block.hpp"
+#include "lapack/band_reduce.hpp"
+#include "lapack/ggev.hpp"
+#include "lapack/latrd.hpp"
+#include "lapack/latrsm.hpp"
+#include "lapack/stedc_merge.hpp"
+#include "lapack/stein.hpp"
+#include "lapack/triangular_pack.hpp"
+
 namespace vok::lapack {
 
 // Not threaded: the core's kernels serve as they are.

@@ -1,0 +1,204 @@
+// Band matrices to tridiagonal form, without the transformation.
+//
+// Sweep i clears column i with a reflector and chases the bulge that this pushes out of the band down to
+// the last row, in steps of kd rows. Sweep i + 1 may follow two steps behind, so step j of sweep i stands
+// at the place p = j + 2i: it waits only for (i, p - 1) and (i - 1, p). Tiles of neighbouring sweeps and
+// places have the same two predecessors, and are what the threads work on.
+#pragma once
+
+#include <vok/service.h>
+
+#include <oneapi/tbb/parallel_for_each.h>
+#include <oneapi/tbb/task_arena.h>
+
+#include <algorithm>
+#include <atomic>
+#include <new>
+
+#include "blas/letters.hpp"
+#include "common/buffer.hpp"
+#include "common/scalar.hpp"
+#include "common/split.hpp"
+#include "lapack/eigen_bulge.hpp"
+#include "lapack/work_size.hpp"
+
+namespace vok::lapack {
+
+template <class T> class BandReduction {
+    using R = Real<T>;
+
+    // A real matrix is done once one subdiagonal entry is left; in a complex one that has a phase to lose.
+    static constexpr i64 rows_left = is_complex<T> ? 1 : 2;
+
+    // Values that a tile should touch, so that it is worth a task.
+    static constexpr i64 values_in_tile = 32768;
+
+public:
+    BandReduction(const core::Band<T>& band, R* d, R* e, i64 most_threads)
+        : band(band), d(d), e(e), sweeps(band.n - rows_left)
+    {
+        if (sweeps < 1) return;
+        const i64 steps = std::clamp<i64>(values_in_tile / (band.kd * band.kd), 2, 512);
+        while (2 * (height + 1) * (height + 1) <= steps) ++height;
+        tile_rows = ceil_div(sweeps, height);
+        for (i64 row = 0; row < tile_rows; ++row) longest = std::max(longest, last_place(row) - row + 1);
+        if (tile_rows > 2 && longest > 2) threads = most_threads;
+        scratch = Buffer<T>(threads * scratch_size(), 128);
+        waits = Buffer<uint8_t>(tile_rows * longest);
+    }
+
+    bool has_memory() const { return sweeps < 1 || (scratch && waits); }
+
+    void run()
+    {
+        if (threads > 1) return run_tiles();
+        for (i64 row = 0; row < tile_rows; ++row)
+            for (i64 place = row; place <= last_place(row); ++place) work_on({row, place}, scratch.data());
+    }
+
+private:
+    // `height` sweeps, and twice as many places. Row r starts at place r.
+    struct Tile {
+        i64 row, place;
+    };
+
+    i64 steps_of(i64 sweep) const { return (band.n - 2 - sweep) / band.kd + 1; }
+    i64 sweeps_end(i64 row) const { return std::min((row + 1) * height, sweeps); }
+    i64 last_place(i64 row) const
+    {
+        // Reaching to where the next row starts, so that each of its tiles follows one of this row.
+        const i64 sweep = sweeps_end(row) - 1;
+        return std::max((2 * sweep + steps_of(sweep) - 1) / (2 * height), row + 1);
+    }
+
+    // Up to four vectors, rounded up to whole cache lines.
+    i64 scratch_size() const { return ceil_div(4 * band.kd, 64) * 64; }
+
+    void work_on(Tile tile, T* own) const
+    {
+        for (i64 sweep = tile.row * height; sweep < sweeps_end(tile.row); ++sweep) {
+            const i64 start = 2 * (tile.place * height - sweep);
+            const i64 end = std::min(start + 2 * height, steps_of(sweep));
+            for (i64 step = std::max<i64>(start, 0); step < end; ++step) {
+                const i64 first = sweep + 1 + step * band.kd;
+                T tau;
+                band.push_bulge(first, step == 0 ? sweep : first - band.kd, own, &tau, own + band.kd,
+                                is_complex<T> ? own + 2 * band.kd : nullptr);
+                if (step > 0) continue;
+                d[sweep] = std::real(band.entry(sweep, sweep));
+                e[sweep] = std::real(band.entry(sweep + 1, sweep));
+            }
+        }
+    }
+
+    void run_tiles() const
+    {
+        // How many of its predecessors each tile still waits for.
+        for (i64 row = 0; row < tile_rows; ++row)
+            for (i64 i = 0; i < longest; ++i)
+                waits[row * longest + i] = uint8_t((i > 0) + (row > 0 && row + i <= last_place(row - 1)));
+        const auto becomes_ready = [&](Tile tile) {
+            if (tile.row == tile_rows || tile.place < tile.row || tile.place > last_place(tile.row)) return false;
+            return std::atomic_ref(waits[tile.row * longest + tile.place - tile.row]).fetch_sub(1) == 1;
+        };
+        const auto work = [&](Tile tile, tbb::feeder<Tile>& others) {
+            T* const own = &scratch[tbb::this_task_arena::current_thread_index() * scratch_size()];
+            for (bool more = true; more;) {
+                work_on(tile, own);
+                const Tile next{tile.row, tile.place + 1}, below{tile.row + 1, tile.place};
+                const bool next_ready = becomes_ready(next), below_ready = becomes_ready(below);
+                if (next_ready && below_ready) others.add(below);
+                more = next_ready || below_ready;
+                tile = next_ready ? next : below;
+            }
+        };
+        // Its own arena, so that no more threads work than there is scratch for.
+        tbb::task_arena arena(static_cast<int>(threads));
+        const Tile start{0, 0};
+        arena.execute([&] { tbb::parallel_for_each(&start, &start + 1, work); });
+    }
+
+    const core::Band<T> band;
+    R *const d, *const e;
+    const i64 sweeps;
+    i64 height = 1, tile_rows = 0, longest = 0, threads = 1;
+    Buffer<T> scratch;
+    Buffer<uint8_t> waits;
+};
+
+// Entry (i, j) of a stored upper triangle becomes entry (j, i) of a lower one in the same place. For complex
+// values that is the conjugate matrix, which has the same real tridiagonal form.
+template <class T> void turn_upper_into_lower(i64 n, i64 kd, T* ab, i64 ldab)
+{
+    // Diagonal k lies in row 2 kd - 1 - k and goes to row k. Only the last two lie in each other's way.
+    for (i64 j = 0; j < n; ++j) {
+        T* const column = ab + j * ldab;
+        for (i64 k = 0; k < kd - 1 && j + k < n; ++k) column[k] = column[2 * kd - 1 - k + k * ldab];
+        const T outermost = column[kd - 1];
+        if (j + kd - 1 < n) column[kd - 1] = column[kd + (kd - 1) * ldab];
+        if (j >= kd) column[kd - kd * ldab] = outermost;
+    }
+}
+
+// The size that callers plan for: a counter for each step, and a page-aligned vector for each thread. The
+// reduction takes its memory itself and needs none of theirs.
+template <class T> i64 band_work_size(i64 n, i64 kd, i64 threads)
+{
+    const i64 sweeps = std::max<i64>(n - (is_complex<T> ? 1 : 2), 0), steps = kd < 2 ? 0 : (n - 2) / kd + 1;
+    const i64 counters = ceil_div(sweeps * steps, 64) * 64;
+    const i64 vector = ceil_div(kd * i64(sizeof(T)), 4096) * 4096;
+    constexpr i64 alignment = 4096 + 2 * 64;
+    return (counters + vector * threads + alignment) / i64(sizeof(T)) + 1;
+}
+
+template <class T>
+void sbrdbn(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, T* work, i64 lwork, i64* info)
+{
+    const bool upper = blas::is(uplo, 'U');
+    *info = 0;
+    if (!upper && !blas::is(uplo, 'L'))
+        *info = -1;
+    else if (n < 0)
+        *info = -2;
+    else if (kd < 0)
+        *info = -3;
+    else if (ldab < 2 * kd)
+        *info = -5;
+    else if (lwork != -1 && kd >= 2 && lwork < 1)
+        *info = -9;
+    if (*info != 0) return;
+    const i64 threads = vok_serv_get_max_threads();
+    work[0] = work_size<T>(band_work_size<T>(n, kd, threads));
+    if (lwork == -1 || n == 0) return;
+
+    if (kd < 2) {
+        const T* const diagonal = ab + (upper ? kd : 0);
+        const T* const beside = ab + (upper ? ldab : 1);
+        for (i64 j = 0; j < n; ++j) d[j] = std::real(diagonal[j * ldab]);
+        for (i64 j = 0; j < n - 1; ++j) e[j] = kd == 0 ? Real<T>(0) : std::real(beside[j * ldab]);
+        return;
+    }
+    const core::Band<T> band(ab, ldab - 1, n, kd);
+    BandReduction<T> reduction(band, d, e, threads);
+    if (!reduction.has_memory()) {
+        *info = -100;
+        return;
+    }
+    if (upper) turn_upper_into_lower(n, kd, ab, ldab);
+    if (n > kd) core::laset('A', kd - 1, n - kd, T(0), T(0), ab + kd + 1, ldab);
+    try {
+        reduction.run();
+    } catch (const std::bad_alloc&) {
+        *info = -100;
+        return;
+    }
+
+    // What no sweep has reached.
+    if (!is_complex<T> && n > 1) {
+        d[n - 2] = std::real(band.entry(n - 2, n - 2));
+        e[n - 2] = std::real(band.entry(n - 1, n - 2));
+    }
+    d[n - 1] = std::real(band.entry(n - 1, n - 1));
+}
+
+}  // namespace vok::lapack
