@@ -7,6 +7,7 @@
 #include "blas/gemv.hpp"
 #include "blas/letters.hpp"
 #include "common/buffer.hpp"
+#include "common/crew.hpp"
 #include "common/parallel.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
@@ -78,10 +79,23 @@ template <class T> struct Product {
     }
 };
 
+// Multiplications worth a thread of its own, counted for double precision: about 10 microseconds.
+constexpr i64 least_work = 500'000;
+// Tiles of at least this work keep the kernel at full speed. Several of them for each thread let fast
+// cores take more than slow or busy ones.
+constexpr i64 tile_work = 8'000'000;
+constexpr i64 most_tiles_per_thread = 8;
+
+template <class T> double work_of(const Product<T>& p)
+{
+    return double(p.m) * double(p.n) * double(p.k) * sizeof(T) / sizeof(double) * (is_complex<T> ? 2 : 1);
+}
+
 template <class T> void multiply_tiles(const Product<T>& p, i64 threads)
 {
-    if (p.m < 1 || p.n < 1) return;
-    const i64 pieces = std::min(ceil_div(p.m, 64) * ceil_div(p.n, 32), threads);
+    const double work = work_of(p);
+    const i64 tiles = i64(std::clamp(work / tile_work, double(threads), double(threads * most_tiles_per_thread)));
+    const i64 pieces = std::min(ceil_div(p.m, 64) * ceil_div(p.n, 32), tiles);
     const Grid grid = is_complex<T> ? complex_grid(pieces) : real_grid(p.m, p.n, pieces);
     run_parallel(pieces, [&](i64 piece) {
         const Slice rows = slice_ceil(p.m, grid.rows, piece / grid.columns);
@@ -147,12 +161,18 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
         if (as_stored(transa)) return gemv('N', m, k, alpha, a, lda, b, incx, beta, c, 1);
         return gemv('T', k, m, alpha, a, lda, b, incx, beta, c, 1);
     }
-    const i64 threads = vok_serv_get_max_threads();
-    if (threads == 1) return core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    if (m < 1 || n < 1) return;
 
     const Product<T> p{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
-    if (!strict && worth_chunks(p, threads) && multiply_chunks(p, threads, gemm_name<T>)) return;
-    multiply_tiles(p, threads);
+    const auto multiply_here = [&] { core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
+    const i64 worth = i64(std::min(work_of(p) / least_work, 1e6));
+    if (worth < 2) return multiply_here();
+
+    const i64 most = vok_serv_get_max_threads();
+    if (!strict && worth_chunks(p, most) && multiply_chunks(p, most, gemm_name<T>)) return;
+    const Crew crew(std::min(worth, most));
+    if (crew.threads() == 1) return multiply_here();
+    multiply_tiles(p, crew.threads());
 }
 
 }  // namespace vok::blas
