@@ -12,6 +12,9 @@ void vok_core_test_fail_allocations_after(int64_t count);
 void vok_core_test_set_cbwr(int32_t mode, int32_t branch);
 void vok_core_test_set_cpu(int32_t code);
 
+// The version that the core states for its interfaces to packed products (core_packed.h).
+void vok_core_test_set_packed_version(int32_t version);
+
 // What the verbose lines tell: the memory manager's status and the file they go to.
 void vok_core_test_set_verbose(int32_t fast_mm_status, const char* file);
 

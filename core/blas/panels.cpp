@@ -1,0 +1,66 @@
+// The multiplication of two strips, written once for vectors of any length.
+#include "blas/panels.hpp"
+
+namespace vok::core {
+namespace {
+
+// The sums stay in registers: `Vectors` vectors down and `Width` columns across.
+template <class W, int Bytes, int Vectors, int Width>
+[[gnu::always_inline]] inline void multiply_strips(i64 depth, const W* a, const W* b, W* sums)
+{
+    typedef W Vector [[gnu::vector_size(Bytes)]];
+    typedef Vector Unaligned [[gnu::aligned(sizeof(W)), gnu::may_alias]];
+    constexpr int lanes = Bytes / sizeof(W);
+    static_assert(lanes * Vectors * Width <= most_sums);
+    Vector sum[Width][Vectors] = {};
+    for (i64 l = 0; l < depth; ++l, a += lanes * Vectors, b += Width) {
+        Vector x[Vectors];
+        for (int v = 0; v < Vectors; ++v) x[v] = reinterpret_cast<const Unaligned*>(a)[v];
+        for (int j = 0; j < Width; ++j)
+            for (int v = 0; v < Vectors; ++v) sum[j][v] += x[v] * b[j];
+    }
+    for (int j = 0; j < Width; ++j)
+        for (int v = 0; v < Vectors; ++v) reinterpret_cast<Unaligned*>(sums)[j * Vectors + v] = sum[j][v];
+}
+
+template <class W> void multiply_narrow(i64 depth, const W* a, const W* b, W* sums)
+{
+    multiply_strips<W, 32, 2, 6>(depth, a, b, sums);
+}
+
+#ifdef __x86_64__
+template <class W> [[gnu::target("avx512f")]] void multiply_wide(i64 depth, const W* a, const W* b, W* sums)
+{
+    multiply_strips<W, 64, 2, 12>(depth, a, b, sums);
+}
+
+bool has_wide_vectors()
+{
+    __builtin_cpu_init();
+    return __builtin_cpu_supports("avx512f");
+}
+#endif
+
+template <class W> PanelKernel<W> kernel_of_processor()
+{
+#ifdef __x86_64__
+    if (has_wide_vectors()) return {128 / sizeof(W), 12, multiply_wide<W>};
+#endif
+    return {64 / sizeof(W), 6, multiply_narrow<W>};
+}
+
+}  // namespace
+
+template <> const PanelKernel<float>& panel_kernel()
+{
+    static const PanelKernel<float> kernel = kernel_of_processor<float>();
+    return kernel;
+}
+
+template <> const PanelKernel<double>& panel_kernel()
+{
+    static const PanelKernel<double> kernel = kernel_of_processor<double>();
+    return kernel;
+}
+
+}  // namespace vok::core

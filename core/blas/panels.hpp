@@ -1,0 +1,82 @@
+// Products of packed panels: the innermost loops of the products that the core computes itself.
+//
+// A panel holds a block of op(A) or op(B) in strips. A strip is as many rows of op(A), or columns of
+// op(B), as the multiplication takes at once; it stores them side by side, one step of the depth after
+// the other. Zeros fill up the last strip. So strip s of a block of depth d starts s * width * d in.
+#pragma once
+
+#include <vok/types.h>
+
+#include <algorithm>
+
+namespace vok::core {
+
+constexpr i64 most_sums = 32 * 12;
+
+template <class W> struct PanelKernel {
+    i64 height, width;  // of the strips of A and of B
+    // sums := strip of A times strip of B, height x width by columns
+    void (*multiply)(i64 depth, const W* a, const W* b, W* sums);
+};
+
+// The kernel for this processor; W is float or double.
+template <class W> const PanelKernel<W>& panel_kernel();
+template <> const PanelKernel<float>& panel_kernel();
+template <> const PanelKernel<double>& panel_kernel();
+
+constexpr i64 round_up(i64 n, i64 unit) { return (n + unit - 1) / unit * unit; }
+
+// A matrix by steps: element (i, l) of the operand, i along its strips' width and l along the depth.
+template <class T> struct Operand {
+    const T* first;
+    i64 step, depth_step;
+
+    Operand from(i64 i, i64 l) const { return {first + i * step + l * depth_step, step, depth_step}; }
+};
+
+// Writes a block of `extent` times `depth` elements as strips; convert makes a W of each element.
+template <class W, class T, class Convert>
+void pack_strips(Operand<T> x, i64 extent, i64 depth, i64 width, W* panel, const Convert& convert)
+{
+    for (i64 i = 0; i < extent; i += width) {
+        const i64 count = std::min(width, extent - i);
+        const T* row = x.first + i * x.step;
+        for (i64 l = 0; l < depth; ++l, row += x.depth_step, panel += width) {
+            if (x.step == 1)
+                for (i64 r = 0; r < count; ++r) panel[r] = convert(row[r]);
+            else
+                for (i64 r = 0; r < count; ++r) panel[r] = convert(row[r * x.step]);
+            std::fill(panel + count, panel + width, W(0));
+        }
+    }
+}
+
+// Sums of products for a small part of C.
+template <class W> struct Tile {
+    i64 top, left, rows, columns;
+    const W* sums;
+    i64 step;  // from one column to the next
+
+    // Calls use(row, column, sum) for each, with the position in C.
+    template <class Use> void each(Use use) const
+    {
+        for (i64 j = 0; j < columns; ++j)
+            for (i64 i = 0; i < rows; ++i) use(top + i, left + j, sums[i + j * step]);
+    }
+};
+
+// Multiplies two panels of the same depth and hands the result to take(tile) bit by bit.
+template <class W, class Take>
+void multiply_panels(i64 rows, i64 columns, i64 depth, const W* a, const W* b, const Take& take)
+{
+    const PanelKernel<W>& kernel = panel_kernel<W>();
+    alignas(64) W sums[most_sums];
+    for (i64 j = 0; j < columns; j += kernel.width)
+        for (i64 i = 0; i < rows; i += kernel.height) {
+            kernel.multiply(depth, a + i * depth, b + j * depth, sums);
+            take(Tile<W>{i, j, std::min(kernel.height, rows - i), std::min(kernel.width, columns - j), sums,
+                         kernel.height});
+        }
+}
+
+}  // namespace vok::core

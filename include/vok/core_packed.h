@@ -1,0 +1,52 @@
+/* The core's sequential kernels for the products of blas_packed.h. In C++ the products are overloads of
+ * core::gemm that take plain values, and the packers overloads of core::pack_plain. */
+#ifndef VOK_CORE_PACKED_H
+#define VOK_CORE_PACKED_H
+
+#include <vok/blas_packed.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* The packers write alpha * op(src) as an ordinary matrix with the leading dimension ldp. */
+#define PRODUCT(name, ...) void vok_blas_x##name(VOK_LIST(REFERENCES, __VA_ARGS__));
+#define PACK(name, ...) void vok_blas_x##name##_pack(VOK_LIST(REFERENCES, __VA_ARGS__), const int64_t* ldp);
+#define COMPUTE(name, ...)
+#include <vok/packed_rows.h>
+
+/* How the core takes part in packed products, for each kind of element: 2 if it packs and multiplies blocks
+ * itself (block_products.h). The integer products ask as well: 1 means that it has no kernel for them. */
+int32_t vok_blas_get_kernel_api_version(void); /* float and double */
+int32_t vok_blas_get_hkernel_api_version(void);
+int32_t vok_blas_get_bkernel_api_version(void);
+int32_t vok_blas_get_fkernel_api_version(void);
+int32_t vok_blas_get_e4m3kernel_api_version(void);
+int32_t vok_blas_get_e5m2kernel_api_version(void);
+int32_t vok_blas_get_ikernel_api_version(void);
+
+#define VOK_GEMV_ARGUMENTS                                                                                \
+    letter(trans), size(m), size(n), value(float, alpha), in(vok_bfloat16, a), size(lda),                 \
+        in(vok_bfloat16, x), size(incx), value(float, beta), out(float, y), size(incy)
+void vok_blas_xgemv_bf16bf16f32(VOK_LIST(REFERENCES, VOK_GEMV_ARGUMENTS));
+
+#ifdef __cplusplus
+}
+
+namespace vok::core {
+
+#define PRODUCT(name, ...)                                                                                \
+    inline void gemm(VOK_LIST(VALUES, __VA_ARGS__)) { vok_blas_x##name(VOK_LIST(ADDRESSES, __VA_ARGS__)); }
+#define PACK(name, ...)
+#define COMPUTE(name, ...)
+#include <vok/packed_rows.h>
+
+inline void gemv(VOK_LIST(VALUES, VOK_GEMV_ARGUMENTS))
+{
+    vok_blas_xgemv_bf16bf16f32(VOK_LIST(ADDRESSES, VOK_GEMV_ARGUMENTS));
+}
+
+}  // namespace vok::core
+#endif
+
+#endif

@@ -1,0 +1,31 @@
+// C in tiles: the way in which the products that end in a kernel of their own share the machine.
+#pragma once
+
+#include "blas/gemm.hpp"
+
+namespace vok::blas {
+
+// Calls compute(rows, columns) for each tile of an m x n matrix C, on as many threads as the work is worth.
+// The work is counted in double-precision multiplications. Tiles begin at multiples of height and width.
+template <class Compute>
+void for_each_tile(i64 m, i64 n, double work, const Compute& compute, i64 height = 1, i64 width = 1)
+{
+    if (m < 1 || n < 1) return;
+    const double worth = std::clamp(work / least_work, 1.0, double(vok_serv_get_max_threads()));
+    const Crew crew{i64(worth)};
+    const double threads = double(crew.threads());
+    const i64 tiles = threads == 1 ? 1 : i64(std::clamp(work / tile_work, threads, threads * most_tiles_per_thread));
+    const i64 pieces = std::min(ceil_div(m, 64) * ceil_div(n, 32), tiles);
+    const Grid grid = real_grid(m, n, pieces);
+    const auto part = [](i64 size, i64 unit, i64 parts, i64 which) {
+        const Slice units = slice_ceil(ceil_div(size, unit), parts, which);
+        return Slice{units.first * unit, std::min(units.size * unit, size - units.first * unit)};
+    };
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice rows = part(m, height, grid.rows, piece / grid.columns);
+        const Slice columns = part(n, width, grid.columns, piece % grid.columns);
+        if (rows.size > 0 && columns.size > 0) compute(rows, columns);
+    });
+}
+
+}  // namespace vok::blas
