@@ -3,7 +3,7 @@
 
 #include <vok/types.h>
 
-#include <cstring>
+#include <type_traits>
 #include <utility>
 
 namespace vok::core::trans {
@@ -12,6 +12,7 @@ namespace vok::core::trans {
 template <class T> struct Register {
     using Unit = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
     using type [[gnu::vector_size(32)]] = Unit;
+    using InMemory [[gnu::aligned(alignof(T)), gnu::may_alias]] = type;
     static constexpr int units = 32 / sizeof(Unit), units_each = sizeof(T) / sizeof(Unit);
 };
 
@@ -33,6 +34,7 @@ template <class T, int block, int... unit>
 void swap_blocks(typename Register<T>::type* rows, std::integer_sequence<int, unit...>)
 {
     constexpr int units = Register<T>::units, distance = block / Register<T>::units_each;
+#pragma GCC unroll 8
     for (int row = 0; row < tile_edge<T>; ++row) {
         if (row & distance) continue;
         const auto first = rows[row], second = rows[row + distance];
@@ -45,11 +47,13 @@ void swap_blocks(typename Register<T>::type* rows, std::integer_sequence<int, un
 // b(j, i) = a(i, j) for a whole tile, both stored by columns.
 template <class T> void transpose_tile(const T* a, i64 lda, T* b, i64 ldb)
 {
-    using V = typename Register<T>::type;
-    V rows[tile_edge<T>];
-    for (int j = 0; j < tile_edge<T>; ++j) std::memcpy(&rows[j], a + j * lda, sizeof(V));
+    using InMemory = typename Register<T>::InMemory;
+    typename Register<T>::type rows[tile_edge<T>];
+#pragma GCC unroll 8
+    for (int j = 0; j < tile_edge<T>; ++j) rows[j] = *reinterpret_cast<const InMemory*>(a + j * lda);
     swap_blocks<T, Register<T>::units / 2>(rows, std::make_integer_sequence<int, Register<T>::units>());
-    for (int i = 0; i < tile_edge<T>; ++i) std::memcpy(static_cast<void*>(b + i * ldb), &rows[i], sizeof(V));
+#pragma GCC unroll 8
+    for (int i = 0; i < tile_edge<T>; ++i) *reinterpret_cast<InMemory*>(b + i * ldb) = rows[i];
 }
 
 }  // namespace vok::core::trans

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <complex>
+#include <cstring>
 
 #include "common/buffer.hpp"
 #include "common/scalar.hpp"
@@ -23,6 +24,9 @@ struct Operation {
 
 // Edge of the blocks that matrices are cut into: two blocks of the largest type fit into the first cache.
 constexpr i64 block_edge = 32;
+
+// Transposing goes across this many columns at once; each may lie in a page of its own.
+constexpr i64 page_columns = 512;
 
 template <class T> struct Block {
     alignas(64) T data[block_edge * block_edge];
@@ -50,13 +54,16 @@ template <class T> struct Factor {
     }
 };
 
-// b = a^T for an m x n block a.
-template <class T> void transpose_block(i64 m, i64 n, const T* a, i64 lda, T* b, i64 ldb)
+// b = a^T for m x n values. It goes across the columns of a, one cache line of each, so that b is written
+// in a few long runs.
+template <class T> void transpose(i64 m, i64 n, const T* a, i64 lda, T* b, i64 ldb)
 {
-    constexpr i64 edge = tile_edge<T>;
+    constexpr i64 edge = tile_edge<T>, line = 64 / sizeof(T);
     const i64 whole_m = m - m % edge, whole_n = n - n % edge;
-    for (i64 i = 0; i < whole_m; i += edge)
-        for (i64 j = 0; j < whole_n; j += edge) transpose_tile(a + i + j * lda, lda, b + j + i * ldb, ldb);
+    for (i64 first = 0; first < whole_m; first += line)
+        for (i64 j = 0; j < whole_n; j += edge)
+            for (i64 i = first; i < std::min(first + line, whole_m); i += edge)
+                transpose_tile(a + i + j * lda, lda, b + j + i * ldb, ldb);
     for (i64 i = 0; i < whole_m; ++i)
         for (i64 j = whole_n; j < n; ++j) b[j + i * ldb] = a[i + j * lda];
     for (i64 i = whole_m; i < m; ++i)
@@ -76,11 +83,12 @@ template <class T> void copy(bool transposed, i64 m, i64 n, Factor<T> factor, co
     if (factor.alpha == T(0)) {
         for (i64 j = 0; j < (transposed ? m : n); ++j) std::fill_n(b + j * ldb, transposed ? n : m, T(0));
     } else if (transposed) {
-        each_block(m, n, [&](i64 i, i64 j, i64 rows, i64 columns) {
-            T* const target = b + j + i * ldb;
-            transpose_block(rows, columns, a + i + j * lda, lda, target, ldb);
-            factor.apply(target, columns, rows, ldb);
-        });
+        for (i64 j = 0; j < n; j += page_columns)
+            for (i64 i = 0; i < m; i += block_edge) {
+                const i64 rows = std::min(block_edge, m - i), columns = std::min(page_columns, n - j);
+                transpose(rows, columns, a + i + j * lda, lda, b + j + i * ldb, ldb);
+                factor.apply(b + j + i * ldb, columns, rows, ldb);
+            }
     } else {
         for (i64 j = 0; j < n; ++j) {
             std::copy_n(a + j * lda, m, b + j * ldb);

@@ -1,0 +1,188 @@
+// Batches of scaled copies and sums of matrices. The threads share the values of the whole batch, so that
+// a few large matrices are cut and many small ones are handed out together.
+#pragma once
+
+#include <vok/core_trans.h>
+#include <vok/service.h>
+
+#include <oneapi/tbb/parallel_sort.h>
+
+#include "common/buffer.hpp"
+#include "common/parallel.hpp"
+#include "common/split.hpp"
+
+namespace vok::trans {
+
+// A piece moves this many bytes at least, about 50 µs of work.
+constexpr i64 least_bytes = 1 << 18;
+// Matrices are cut between multiples of this, so that no two pieces write to one cache line of a row.
+constexpr i64 cut_unit = 64;
+
+constexpr bool transposes(char trans) { return (trans & ~0x20) == 'T' || (trans & ~0x20) == 'C'; }
+
+// The memory that a matrix takes from its first value to its last.
+struct Span {
+    const char *begin, *end;
+    bool written;
+};
+
+// Whether no written span meets another one.
+inline bool apart(Span* spans, i64 count)
+{
+    tbb::parallel_sort(spans, spans + count, [](const Span& x, const Span& y) { return x.begin < y.begin; });
+    const char *end = nullptr, *written_end = nullptr;
+    for (const Span* span = spans; span != spans + count; ++span) {
+        if (span->begin < (span->written ? end : written_end)) return false;
+        end = std::max(end, span->end);
+        if (span->written) written_end = std::max(written_end, span->end);
+    }
+    return true;
+}
+
+// A matrix as it is stored, seen through its letter: rows and columns are those of op(x).
+template <class T> struct Operand {
+    char ordering, trans;
+    T* x;
+    i64 ld, stride = 1;
+
+    bool rows_adjoin() const { return ((ordering & ~0x20) == 'R') == transposes(trans); }
+    T* at(i64 row, i64 column) const
+    {
+        return rows_adjoin() ? x + row * stride + column * ld : x + row * ld + column * stride;
+    }
+    Span span(i64 rows, i64 cols, bool written) const
+    {
+        return {reinterpret_cast<const char*>(x), reinterpret_cast<const char*>(at(rows - 1, cols - 1) + 1), written};
+    }
+};
+
+// b = alpha * op(a), with b of rows x cols.
+template <class T> struct Copy {
+    i64 rows, cols;
+    T alpha;
+    Operand<const T> a;
+    Operand<T> b;
+
+    static constexpr bool divisible = true;
+    static constexpr i64 operands = 2;
+
+    void run(i64 row, i64 column, i64 m, i64 n) const
+    {
+        if (transposes(a.trans)) std::swap(m, n);
+        core::omatcopy2_seq(a.ordering, a.trans, m, n, alpha, a.at(row, column), a.ld, a.stride, b.at(row, column),
+                            b.ld, b.stride);
+    }
+    void store_spans(Span* spans) const
+    {
+        spans[0] = a.span(rows, cols, false);
+        spans[1] = b.span(rows, cols, true);
+    }
+};
+
+// c = alpha * op(a) + beta * op(b).
+template <class T> struct Sum {
+    i64 rows, cols;
+    T alpha, beta;
+    Operand<const T> a, b;
+    Operand<T> c;
+
+    static constexpr bool divisible = true;
+    static constexpr i64 operands = 3;
+
+    void run(i64 row, i64 column, i64 m, i64 n) const
+    {
+        core::omatadd_seq(a.ordering, a.trans, b.trans, m, n, alpha, a.at(row, column), a.ld, beta, b.at(row, column),
+                          b.ld, c.at(row, column), c.ld);
+    }
+    void store_spans(Span* spans) const
+    {
+        // The sum may replace an operand, value by value.
+        const auto read = [&](const Operand<const T>& x) {
+            const bool replaced = x.x == c.x && x.ld == c.ld && !transposes(x.trans);
+            return replaced ? Span{} : x.span(rows, cols, false);
+        };
+        spans[0] = read(a);
+        spans[1] = read(b);
+        spans[2] = c.span(rows, cols, true);
+    }
+};
+
+// ab = alpha * op(ab), with the old ab of rows x cols.
+template <class T> struct Replacement {
+    i64 rows, cols;
+    T alpha;
+    Operand<T> ab;
+    i64 ldb;
+
+    static constexpr bool divisible = false;
+    static constexpr i64 operands = 1;
+
+    void run(i64, i64, i64, i64) const { core::imatcopy(ab.ordering, ab.trans, rows, cols, alpha, ab.x, ab.ld, ldb); }
+    void store_spans(Span* spans) const
+    {
+        const Operand<T> before{ab.ordering, 'N', ab.x, ab.ld}, after{ab.ordering, ab.trans, ab.x, ldb};
+        spans[0] = before.span(rows, cols, true);
+        spans[0].end = std::max(spans[0].end, after.span(rows, cols, true).end);
+    }
+};
+
+// A matrix of the batch, and the number of values in all matrices before it.
+template <class Task> struct Entry {
+    Task task;
+    i64 before;
+
+    i64 size() const { return task.rows * task.cols; }
+
+    // Runs the share of this matrix in the values from `first` to `last` of the batch.
+    void run(i64 first, i64 last) const
+    {
+        if (!Task::divisible) {
+            if (before >= first && before < last) task.run(0, 0, task.rows, task.cols);
+            return;
+        }
+        const bool by_rows = task.rows > task.cols;
+        const i64 length = by_rows ? task.rows : task.cols;
+        const auto cut = [&](i64 value) {
+            if (value >= before + size()) return length;
+            return std::max<i64>(value - before, 0) / (size() / length) / cut_unit * cut_unit;
+        };
+        const i64 from = cut(first), count = cut(last) - from;
+        if (count < 1) return;
+        if (by_rows)
+            task.run(from, 0, count, task.cols);
+        else
+            task.run(0, from, task.rows, count);
+    }
+};
+
+// Runs the tasks that each(visit) hands out, `count` of them with `values` values together.
+template <class Task, class Each> void run_batch(i64 count, i64 values, const Each& each)
+{
+    const auto one_by_one = [&] { each([](const Task& task) { task.run(0, 0, task.rows, task.cols); }); };
+    const i64 value_bytes = sizeof(Task::alpha), threads = vok_serv_get_max_threads();
+    const i64 pieces = std::min(values * value_bytes / least_bytes, 4 * threads);
+    if (pieces < 2 || threads == 1) return one_by_one();
+
+    const Buffer<Entry<Task>> entries(count);
+    const Buffer<Span> spans(count * Task::operands);
+    if (!entries || !spans) return one_by_one();
+    i64 found = 0, before = 0;
+    each([&](const Task& task) {
+        if (task.rows < 1 || task.cols < 1) return;
+        task.store_spans(&spans[found * Task::operands]);
+        entries[found] = {task, before};
+        before += entries[found++].size();
+    });
+    if (!apart(spans.data(), found * Task::operands)) return one_by_one();
+
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(before, pieces, piece);
+        const i64 end = share.first + share.size;
+        const Entry<Task>* entry = std::partition_point(
+            entries.data(), entries.data() + found,
+            [&](const Entry<Task>& candidate) { return candidate.before + candidate.size() <= share.first; });
+        for (; entry != entries.data() + found && entry->before < end; ++entry) entry->run(share.first, end);
+    });
+}
+
+}  // namespace vok::trans
