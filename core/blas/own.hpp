@@ -61,6 +61,13 @@ void gemmt(char uplo, char transa, char transb, i64 n, i64 k, T alpha, const T* 
         core::gemm(transa, transb, rest, half, k, alpha, a + half * row_step, lda, b, ldb, beta, c + half, ldc);
 }
 
+// The same product as trmm.
+template <class T>
+void ptrmm(char side, char uplo, char transa, char diag, i64 m, i64 n, T alpha, const T* a, i64 lda, T* b, i64 ldb)
+{
+    core::trmm(side, uplo, transa, diag, m, n, alpha, a, lda, b, ldb);
+}
+
 // Real times complex: A becomes complex a tile at a time.
 template <class R>
 void gemm(char transa, char transb, i64 m, i64 n, i64 k, std::complex<R> alpha, const R* a, i64 lda,

@@ -19,6 +19,7 @@ extern "C" {
 #define COMPLEX_RESULT(letters, type, name, ...) \
     void VOK_##letters(VOK_NAME, name)(type* result, VOK_LIST(REFERENCES, __VA_ARGS__));
 #define OWN ROUTINE
+#define LAYER ROUTINE
 #include <vok/blas_rows.h>
 
 #ifdef __cplusplus

@@ -1,5 +1,9 @@
 /* Runs through all rows of the BLAS with the macros ROUTINE, COMPLEX_RESULT, OWN and VOK_NAME that
- * stand at that point, and takes the macros back. */
+ * stand at that point, and takes the macros back. LAYER marks the rows that only the threading layer
+ * has; without a macro of that name they are left out. */
+#ifndef LAYER
+#define LAYER(...)
+#endif
 #define VOK_FILE <vok/blas_level1.inc>
 #include <vok/each_sdcz.h>
 #undef VOK_FILE
@@ -21,6 +25,9 @@
 #define VOK_FILE <vok/blas_level3.inc>
 #include <vok/each_sdcz.h>
 #undef VOK_FILE
+#define VOK_FILE <vok/blas_level3_sd.inc>
+#include <vok/each_sd.h>
+#undef VOK_FILE
 #define VOK_FILE <vok/blas_level3_cz.inc>
 #include <vok/each_cz.h>
 #undef VOK_FILE
@@ -29,3 +36,4 @@
 #undef ROUTINE
 #undef COMPLEX_RESULT
 #undef OWN
+#undef LAYER

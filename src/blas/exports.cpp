@@ -3,15 +3,17 @@
 
 #include "blas/gemm.hpp"
 #include "blas/gemv.hpp"
+#include "blas/rank_k.hpp"
+#include "blas/symmetric.hpp"
+#include "blas/triangular.hpp"
 
 namespace vok::blas {
 
 // Not threaded: the core's kernels serve as they are.
 using core::amax, core::amin, core::asum, core::axpby, core::axpy, core::copy, core::dot, core::dotc, core::dotu,
-    core::dsdot, core::gemm3m, core::gemmt, core::ger, core::gerc, core::geru, core::hemm, core::her, core::her2,
-    core::her2k, core::herk, core::hpr, core::hpr2, core::nrm2, core::rot, core::rotm, core::scal, core::sdsdot,
-    core::spr, core::spr2, core::swap, core::symm, core::symv, core::syr, core::syr2, core::syr2k, core::syrk,
-    core::trmm, core::trmv, core::trsm, core::trsv;
+    core::dsdot, core::gemm3m, core::ger, core::gerc, core::geru, core::her, core::her2, core::hpr, core::hpr2,
+    core::nrm2, core::ptrmm, core::rot, core::rotm, core::scal, core::sdsdot, core::spr, core::spr2, core::swap,
+    core::symv, core::syr, core::syr2, core::trmv, core::trsv;
 
 // A real matrix times a complex one.
 template <class R>
@@ -37,6 +39,7 @@ extern "C" {
         *result = vok::blas::name(VOK_LIST(CONTENTS, __VA_ARGS__));                      \
     }
 #define OWN ROUTINE
+#define LAYER ROUTINE
 #include <vok/blas_rows.h>
 
 }  // extern "C"

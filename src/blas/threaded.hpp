@@ -10,7 +10,7 @@ namespace vok::threaded {
 
 #define VOK_NAME(p, name) vok_blas_##p##name
 #include <vok/overloads.h>
-
+#define LAYER ROUTINE
 #include <vok/blas_rows.h>
 
 #define PRODUCT(name, ...) \
