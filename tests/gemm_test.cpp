@@ -89,28 +89,39 @@ TYPED_TEST(Gemm, WorksInStrictModeAndWithoutWorkspace)
     }
 }
 
+// y := 2 op(A) x - y with increments of either sign.
+template <class T> void check_vector_product(char trans, i64 m, i64 n, i64 incx, i64 incy)
+{
+    SCOPED_TRACE(testing::Message() << trans << ' ' << m << " x " << n << " steps " << incx << ' ' << incy);
+    const i64 length = trans == 'N' ? m : n, depth = trans == 'N' ? n : m;
+    const auto a = random_values<T>((m + 1) * n, 1), x = random_values<T>(2 * depth, 2);
+    auto y = random_values<T>(2 * length, 3), expected = y;
+    const auto at = [](i64 i, i64 count, i64 inc) { return size_t(inc > 0 ? i * inc : (i + 1 - count) * inc); };
+    for (i64 i = 0; i < length; ++i) {
+        T sum = 0;
+        for (i64 l = 0; l < depth; ++l) sum += element(trans, a, m + 1, i, l) * x[at(l, depth, incx)];
+        expected[at(i, length, incy)] = T(2) * sum - expected[at(i, length, incy)];
+    }
+    threaded::gemv(trans, m, n, T(2), a.data(), m + 1, x.data(), incx, T(-1), y.data(), incy);
+    expect_near(y, expected, tolerance<T>(2 * depth));
+}
+
 TYPED_TEST(Gemm, VectorProductsTakeAnyIncrement)
 {
-    using T = TypeParam;
     vok_thread_test_set_topology(1, 3, 3);
     for (const char trans : {'N', 'T', 'C'})
-        for (const auto& [m, n] : {std::pair<i64, i64>{401, 30}, {50, 300}, {7, 5}})
+        for (const auto& [m, n] : {std::pair<i64, i64>{601, 400}, {50, 3}})
             for (const i64 incx : {1, -2})
-                for (const i64 incy : {2, -1}) {
-                    const i64 length = trans == 'N' ? m : n, depth = trans == 'N' ? n : m;
-                    const auto a = random_values<T>((m + 1) * n, 1), x = random_values<T>(2 * depth, 2);
-                    auto y = random_values<T>(2 * length, 3), expected = y;
-                    const auto at = [](i64 i, i64 count, i64 inc) {
-                        return size_t(inc > 0 ? i * inc : (i + 1 - count) * inc);
-                    };
-                    for (i64 i = 0; i < length; ++i) {
-                        T sum = 0;
-                        for (i64 l = 0; l < depth; ++l) sum += element(trans, a, m + 1, i, l) * x[at(l, depth, incx)];
-                        expected[at(i, length, incy)] = T(2) * sum - expected[at(i, length, incy)];
-                    }
-                    threaded::gemv(trans, m, n, T(2), a.data(), m + 1, x.data(), incx, T(-1), y.data(), incy);
-                    expect_near(y, expected, tolerance<T>(2 * depth));
-                }
+                for (const i64 incy : {2, -1}) check_vector_product<TypeParam>(trans, m, n, incx, incy);
+}
+
+TYPED_TEST(Gemm, LargeThinMatricesAreReadInWholeColumnsOrLongRows)
+{
+    vok_thread_test_set_topology(1, 3, 3);
+    check_vector_product<TypeParam>('N', 300, 16'000, -1, -2);
+    check_vector_product<TypeParam>('C', 30'000, 150, -2, 1);
+    vok_core_test_fail_allocations_after(0);
+    check_vector_product<TypeParam>('N', 300, 16'000, 1, 1);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "common/parallel.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
+#include "service/mode.hpp"
 
 namespace vok::blas {
 
@@ -53,8 +54,6 @@ constexpr Grid complex_grid(i64 pieces)
     }
     return grid;
 }
-
-inline bool strictly_reproducible() { return vok_serv_cbwr_get(-1) & VOK_CBWR_STRICT; }
 
 // The arguments that all pieces of a product share.
 template <class T> struct Product {

@@ -1,4 +1,5 @@
-// Matrix-vector products: y is cut into ranges, and the core's kernel computes each from all of x.
+// Matrix-vector products. The core's kernel computes ranges of y, each from all of x; or, when A is large
+// and that would read it in thin strips, each piece multiplies a part of x and the results are added.
 #pragma once
 
 #include <vok/core_blas.h>
@@ -6,32 +7,93 @@
 
 #include "blas/letters.hpp"
 #include "blas/vector.hpp"
+#include "common/buffer.hpp"
+#include "common/crew.hpp"
 #include "common/parallel.hpp"
 #include "common/split.hpp"
+#include "service/mode.hpp"
 
 namespace vok::blas {
 
-// Below these sizes starting threads costs more than it saves.
-constexpr i64 gemv_shared_from = 200;       // elements of y
-constexpr i64 gemv_least_per_piece = 2500;  // elements of A
+// Matrices below this size are through before another thread has woken up.
+constexpr i64 gemv_bytes_per_piece = 256 << 10;
+// From this size on A comes from memory, and how it is read decides the speed.
+constexpr i64 gemv_large_bytes = 16 << 20;
+// Shorter outputs are not worth cutting into ranges.
+constexpr i64 gemv_shared_from = 200;
+
+template <class T> struct VectorProduct {
+    char trans;
+    i64 m, n;
+    T alpha;
+    const T* a;
+    i64 lda;
+    const T* x;
+    i64 incx;
+    T beta;
+    T* y;
+    i64 incy;
+
+    bool stored() const { return as_stored(trans); }
+    i64 length() const { return stored() ? m : n; }
+    i64 depth() const { return stored() ? n : m; }
+};
+
+template <class T> void multiply_ranges(const VectorProduct<T>& p, i64 pieces)
+{
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice s = slice_even(p.length(), pieces, piece);
+        T* const part = part_of(p.y, p.incy, p.length(), s);
+        if (p.stored())
+            core::gemv(p.trans, s.size, p.n, p.alpha, p.a + s.first, p.lda, p.x, p.incx, p.beta, part, p.incy);
+        else
+            core::gemv(p.trans, p.m, s.size, p.alpha, p.a + s.first * p.lda, p.lda, p.x, p.incx, p.beta, part, p.incy);
+    });
+}
+
+// False when there is no memory for the partial results; y is untouched then.
+template <class T> bool multiply_depth(const VectorProduct<T>& p, i64 pieces)
+{
+    const i64 length = p.length();
+    const Buffer<T> partial((pieces - 1) * length);
+    if (!partial) return false;
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice s = slice_even(p.depth(), pieces, piece);
+        const T* const a = p.a + s.first * (p.stored() ? p.lda : 1);
+        const T* const x = part_of(p.x, p.incx, p.depth(), s);
+        const i64 m = p.stored() ? p.m : s.size, n = p.stored() ? s.size : p.n;
+        if (piece == 0)
+            core::gemv(p.trans, m, n, p.alpha, a, p.lda, x, p.incx, p.beta, p.y, p.incy);
+        else
+            core::gemv(p.trans, m, n, p.alpha, a, p.lda, x, p.incx, T(0), &partial[(piece - 1) * length], 1);
+    });
+    for (i64 piece = 1; piece < pieces; ++piece)
+        core::axpy(length, T(1), &partial[(piece - 1) * length], 1, p.y, p.incy);
+    return true;
+}
+
+// Ranges of y are columns of A when A is transposed, and read well; otherwise they are strips of rows.
+template <class T> bool read_better_by_depth(const VectorProduct<T>& p, i64 pieces)
+{
+    if (p.m * p.n < gemv_large_bytes / i64(sizeof(T))) return false;
+    return p.stored() ? p.n >= 64 * pieces : p.n < gemv_shared_from;
+}
 
 template <class T>
 void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i64 incx, T beta, T* y, i64 incy)
 {
-    const i64 length = as_stored(trans) ? m : n;
-    if (length < gemv_shared_from) return core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy);
+    const VectorProduct<T> p{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
+    const auto multiply_here = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
+    const i64 worth = m > 0 && n > 0 ? m * n / (gemv_bytes_per_piece / i64(sizeof(T))) : 0;
+    if (worth < 2) return multiply_here();
 
     // The machine's cores count here, whatever the calling thread's cap.
-    i64 pieces = i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu();
-    if (m * n < pieces * gemv_least_per_piece) pieces = std::max<i64>(m * n / gemv_least_per_piece, 1);
-    run_parallel(pieces, [=](i64 piece) {
-        const Slice s = slice_even(length, pieces, piece);
-        T* const part = part_of(y, incy, length, s);
-        if (as_stored(trans))
-            core::gemv(trans, s.size, n, alpha, a + s.first, lda, x, incx, beta, part, incy);
-        else
-            core::gemv(trans, m, s.size, alpha, a + s.first * lda, lda, x, incx, beta, part, incy);
-    });
+    const Crew crew(std::min(worth, i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu()));
+    if (crew.threads() == 1) return multiply_here();
+    const i64 pieces = std::min(worth, 2 * crew.threads());
+    if (!strictly_reproducible() && read_better_by_depth(p, pieces) && multiply_depth(p, pieces)) return;
+    if (p.length() < gemv_shared_from) return multiply_here();
+    multiply_ranges(p, pieces);
 }
 
 }  // namespace vok::blas
