@@ -19,6 +19,7 @@ public:
     {
         return narrow_ ? static_cast<const i32*>(first_)[i] : static_cast<const i64*>(first_)[i];
     }
+    const void* address(i64 i) const { return static_cast<const char*>(first_) + i * (narrow_ ? 4 : 8); }
 
 private:
     const void* first_;
@@ -37,6 +38,7 @@ public:
         else
             static_cast<i64*>(first_)[i] = value;
     }
+    void* address(i64 i) const { return static_cast<char*>(first_) + i * (narrow() ? 4 : 8); }
 
 private:
     void* first_;

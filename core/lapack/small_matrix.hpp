@@ -1,0 +1,154 @@
+// Matrices so small that a call of the large kernels would cost more than the work: they are copied into
+// local memory, where every column may be read and written a little past its end. So the loops know
+// nothing but whole vectors, and nothing is allocated, packed or locked.
+#pragma once
+
+#include <vok/types.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <cstring>
+#include <type_traits>
+
+namespace vok::core::small {
+
+constexpr i64 limit = 64;  // rows and columns at the most
+
+template <class T> struct RealOf {
+    using type = T;
+};
+template <class R> struct RealOf<std::complex<R>> {
+    using type = R;
+};
+template <class T> using Real = typename RealOf<T>::type;
+template <class T> constexpr bool is_complex = !std::is_same_v<T, Real<T>>;
+
+template <class T> T conjugate(T x)
+{
+    if constexpr (is_complex<T>)
+        return {x.real(), -x.imag()};
+    else
+        return x;
+}
+
+// The product of std::complex looks for infinities each time, which the loops here can't afford.
+template <class T> T times(T x, T y)
+{
+    if constexpr (is_complex<T>)
+        return {x.real() * y.real() - x.imag() * y.imag(), x.real() * y.imag() + x.imag() * y.real()};
+    else
+        return x * y;
+}
+
+// Neighbouring elements of a column that are worked on at once.
+template <class T> struct Lanes {
+    static constexpr int bytes = 32, count = bytes / int(sizeof(T));
+    typedef Real<T> Vector __attribute__((vector_size(bytes)));
+
+    static Vector load(const T* x)
+    {
+        Vector v;
+        std::memcpy(&v, x, bytes);
+        return v;
+    }
+    static void store(T* x, Vector v) { std::memcpy(static_cast<void*>(x), &v, bytes); }
+
+    // Real and imaginary parts of complex elements change places.
+    static Vector crossed(Vector v)
+    {
+        decltype(v > v) places;
+        for (int i = 0; i < bytes / int(sizeof(Real<T>)); ++i) places[i] = i ^ 1;
+        return __builtin_shuffle(v, places);
+    }
+    // The product with the imaginary unit.
+    static Vector turned(Vector v)
+    {
+        Vector signs;
+        for (int i = 0; i < bytes / int(sizeof(Real<T>)); ++i) signs[i] = i % 2 ? 1 : -1;
+        return crossed(v) * signs;
+    }
+};
+
+// The distance between columns: an odd number of cache lines, with a full vector behind the last row.
+template <class T> constexpr i64 ld = limit + 64 / i64(sizeof(T));
+
+// A matrix in local memory. The elements start without a value.
+template <class T> class Matrix {
+public:
+    T* data() { return reinterpret_cast<T*>(memory_); }
+    T* column(i64 j) { return data() + j * ld<T>; }
+    T& operator()(i64 i, i64 j) { return column(j)[i]; }
+
+    void load(i64 m, i64 n, const T* a, i64 lda)
+    {
+        for (i64 j = 0; j < n; ++j) {
+            std::copy_n(a + j * lda, m, column(j));
+            clear_end(m, j);
+        }
+    }
+    // Takes the conjugate transpose, or the plain one.
+    void load_transposed(bool conjugated, i64 m, i64 n, const T* a, i64 lda)
+    {
+        for (i64 j = 0; j < n; ++j) {
+            for (i64 i = 0; i < m; ++i) (*this)(i, j) = conjugated ? conjugate(a[j + i * lda]) : a[j + i * lda];
+            clear_end(m, j);
+        }
+    }
+    void store(i64 m, i64 n, T* a, i64 lda)
+    {
+        for (i64 j = 0; j < n; ++j) std::copy_n(column(j), m, a + j * lda);
+    }
+
+private:
+    // The loops may run over these rows; as zeros they stay out of searches and never slow down.
+    void clear_end(i64 m, i64 j) { std::fill_n(column(j) + m, Lanes<T>::count, T(0)); }
+
+    alignas(64) std::byte memory_[size_t(ld<T> * limit) * sizeof(T)];
+};
+
+// C -= A * B for a tile of C, `high` vectors high and `wide` columns wide. Complex sums keep the products
+// with imaginary parts apart and turn them by i at the end.
+template <class T, int high, int wide> void subtract_tile(i64 k, const T* a, const T* b, T* c)
+{
+    using L = Lanes<T>;
+    typename L::Vector sum[wide][high], imaginary[wide][high] = {};
+    for (int j = 0; j < wide; ++j)
+        for (int v = 0; v < high; ++v) sum[j][v] = L::load(c + j * ld<T> + v * L::count);
+    for (i64 p = 0; p < k; ++p) {
+        typename L::Vector column[high];
+        for (int v = 0; v < high; ++v) column[v] = L::load(a + p * ld<T> + v * L::count);
+        for (int j = 0; j < wide; ++j)
+            for (int v = 0; v < high; ++v)
+                if constexpr (is_complex<T>) {
+                    sum[j][v] -= column[v] * b[p + j * ld<T>].real();
+                    imaginary[j][v] -= column[v] * b[p + j * ld<T>].imag();
+                } else {
+                    sum[j][v] -= column[v] * b[p + j * ld<T>];
+                }
+    }
+    for (int j = 0; j < wide; ++j)
+        for (int v = 0; v < high; ++v) {
+            if constexpr (is_complex<T>) sum[j][v] += L::turned(imaginary[j][v]);
+            L::store(c + j * ld<T> + v * L::count, sum[j][v]);
+        }
+}
+
+template <class T, int wide> void subtract_columns(i64 m, i64 k, const T* a, const T* b, T* c)
+{
+    constexpr int high = (is_complex<T> ? 4 : 8) / wide, step = high * Lanes<T>::count;
+    i64 i = 0;
+    for (; i + step <= m; i += step) subtract_tile<T, high, wide>(k, a + i, b, c + i);
+    for (; i < m; i += Lanes<T>::count) subtract_tile<T, 1, wide>(k, a + i, b, c + i);
+}
+
+// C -= A * B, where A has m rows and B n columns.
+template <class T> void subtract_product(i64 m, i64 n, i64 k, const T* a, const T* b, T* c)
+{
+    constexpr int widest = is_complex<T> ? 2 : 4;
+    i64 j = 0;
+    for (; j + widest <= n; j += widest) subtract_columns<T, widest>(m, k, a, b + j * ld<T>, c + j * ld<T>);
+    for (; j < n; ++j) subtract_columns<T, 1>(m, k, a, b + j * ld<T>, c + j * ld<T>);
+}
+
+}  // namespace vok::core::small

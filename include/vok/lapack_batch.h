@@ -1,0 +1,33 @@
+/* LAPACK for many small matrices in one call, callable from C and C++:
+ *
+ *   void vok_lapack_dgetrf_batch_strided(const void* m, const void* n, double* a, ..., void* info,
+ *                                        int32_t batch_lp64_flag);
+ *
+ * The last argument tells how wide the integers are that the others point to: 64 bits when it is 0,
+ * else 32 bits. `info` gets one status for each matrix: 0, the position of a zero pivot and the like,
+ * or -k when argument k is wrong, and 1000 when there was no memory; then no matrix was touched.
+ *
+ * The routines are listed in lapack_batch.inc. */
+#ifndef VOK_LAPACK_BATCH_H
+#define VOK_LAPACK_BATCH_H
+
+#include <vok/signature.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define VOK_NAME(p, name) vok_lapack_##p##name
+#define BATCH(letters, name, ...) \
+    void VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__), int32_t batch_lp64_flag);
+#define VOK_FILE <vok/lapack_batch.inc>
+#include <vok/each_sdcz.h>
+#undef VOK_FILE
+#undef BATCH
+#undef VOK_NAME
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

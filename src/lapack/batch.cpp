@@ -1,0 +1,19 @@
+// The exported batches of LAPACK: one C function for each row of the list.
+#include <vok/lapack_batch.h>
+
+#include "lapack/batch_factor.hpp"
+#include "lapack/batch_solve.hpp"
+
+extern "C" {
+
+#define VOK_NAME(p, name) vok_lapack_##p##name
+#define VOK_TEXT(p, name) #p #name
+#define BATCH(letters, name, ...)                                                                  \
+    void VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__), int32_t batch_lp64_flag) \
+    {                                                                                              \
+        vok::lapack::name(VOK_##letters(VOK_TEXT, name), VOK_LIST(BATCH, __VA_ARGS__));            \
+    }
+#define VOK_FILE <vok/lapack_batch.inc>
+#include <vok/each_sdcz.h>
+
+}  // extern "C"
