@@ -4,6 +4,8 @@
 
 #include "lapack/band_block.hpp"
 #include "lapack/band_reduce.hpp"
+#include "lapack/gelqf.hpp"
+#include "lapack/geqrf.hpp"
 #include "lapack/getrf.hpp"
 #include "lapack/ggev.hpp"
 #include "lapack/latrd.hpp"
@@ -16,10 +18,10 @@
 namespace vok::lapack {
 
 // Not threaded: the core's kernels serve as they are.
-using core::gbtrf, core::gbtrs, core::gelqf, core::geqrf, core::gghrd, core::gttrs, core::hetrs, core::hgeqz,
-    core::hptrs, core::labrd, core::lacpy, core::laed0, core::laed2, core::laed3, core::lahef, core::lange, core::lanhe,
-    core::lansy, core::laset, core::laswp, core::lasyf, core::orglq, core::orgql, core::orgrq, core::pbtrs, core::pptrf,
-    core::pptrs, core::pttrs, core::sptrd, core::sptrs, core::sytrd, core::sytrs, core::tbtrs, core::tptrs, core::trtri;
+using core::gbtrf, core::gbtrs, core::gghrd, core::gttrs, core::hetrs, core::hgeqz, core::hptrs, core::labrd,
+    core::lacpy, core::laed0, core::laed2, core::laed3, core::lahef, core::lange, core::lanhe, core::lansy, core::laset,
+    core::laswp, core::lasyf, core::orglq, core::orgql, core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs,
+    core::sptrd, core::sptrs, core::sytrd, core::sytrs, core::tbtrs, core::tptrs, core::trtri;
 
 }  // namespace vok::lapack
 

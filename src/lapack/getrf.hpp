@@ -9,7 +9,7 @@
 
 namespace vok::lapack {
 
-constexpr i64 getrf_least_order = 160;  // below, one thread is as fast
+constexpr i64 getrf_threaded_from = 160;  // below, one thread is as fast
 constexpr i64 getrf_nb(i64 order) { return order < 1000 ? 48 : 64; }
 
 // From this order on the panels are factored in blocks themselves, so that idle threads can help.
@@ -89,7 +89,7 @@ template <class T> void getrf(i64 m, i64 n, T* a, i64 lda, i64* ipiv, i64* info)
     if (m < 1 || n < 1) return;
     const i64 threads = vok_serv_get_max_threads(), order = std::min(m, n);
     const i64 inner_nb = order >= getrf_large ? getrf_inner_nb(m) : 0;
-    if (threads < 2 || order < getrf_least_order ||
+    if (threads < 2 || !as_large_as_order(getrf_threaded_from, m, n) ||
         !LuBlocks<T>{m, n, a, lda, ipiv, info, threads, inner_nb, {order, n, getrf_nb(order)}}.factor())
         core::getrf(m, n, a, lda, ipiv, info);
 }

@@ -34,6 +34,12 @@ struct BlockColumns {
     Range columns(Range blocks) const { return {start(blocks.first), start(blocks.last)}; }
 };
 
+// A factorization is worth threads when it takes as much work as that of a square matrix of this order.
+constexpr bool as_large_as_order(i64 order, i64 m, i64 n)
+{
+    return double(m) * double(n) * double(std::min(m, n)) >= double(order) * double(order) * double(order);
+}
+
 // The work on the next panel holds up everybody who has nothing else to do. So it is cut into slices that
 // idle threads can take: body(first row, rows).
 template <class Body> void in_row_slices(i64 rows, const Body& body)

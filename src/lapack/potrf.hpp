@@ -10,7 +10,7 @@
 
 namespace vok::lapack {
 
-constexpr i64 potrf_least_order = 160;  // below, one thread is as fast
+constexpr i64 potrf_threaded_from = 160;  // below, one thread is as fast
 constexpr i64 potrf_nb(i64 order) { return order < 1000 ? 48 : 64; }
 
 // The rank-k update of a triangle, C := C - A A^H or C := C - A^H A.
@@ -86,7 +86,7 @@ template <class T> void potrf(char uplo, i64 n, T* a, i64 lda, i64* info)
 {
     *info = 0;
     const i64 threads = vok_serv_get_max_threads();
-    if (threads < 2 || n < potrf_least_order ||
+    if (threads < 2 || n < potrf_threaded_from ||
         !CholeskyBlocks<T>{blas::is(uplo, 'U'), n, a, lda, info, threads, {n, n, potrf_nb(n)}}.factor())
         core::potrf(uplo, n, a, lda, info);
 }
