@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "blas/threaded.hpp"
+#include "blas/threaded_packed.hpp"
 #include "service/testing.h"
 #include "short_numbers.hpp"
 #include "support.hpp"
@@ -35,9 +35,6 @@ template <class Operand, class Result> struct Types {
 using ShortProducts = testing::Types<Types<vok_bfloat16, float>, Types<vok_half, float>, Types<vok_e4m3, float>,
                                      Types<vok_e5m2, float>, Types<vok_half, vok_half>>;
 
-bool same(float x, float y) { return x == y; }
-bool same(vok_half x, vok_half y) { return x.bits == y.bits; }
-
 template <class Product> class ShortGemm : public testing::Test {
 protected:
     void TearDown() override { vok_core_test_fail_allocations_after(-1); }
@@ -49,8 +46,8 @@ protected:
         const auto [what, m, n, k] = shape;
         SCOPED_TRACE(testing::Message() << what << ' ' << transa << transb << " beta " << beta);
         const i64 lda = (transa == 'N' ? m : k) + 2, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 3;
-        const Quarters<T> a(lda * (transa == 'N' ? k : m) + 1, 1), b(ldb * (transb == 'N' ? n : k) + 1, 2);
-        const Quarters<C> before(ldc * n, 3);
+        const Coded<T> a(lda * (transa == 'N' ? k : m) + 1, 1), b(ldb * (transb == 'N' ? n : k) + 1, 2);
+        const Coded<C> before(ldc * n, 3);
         auto c = before.coded, expected = c;
         for (i64 j = 0; j < n; ++j)
             for (i64 i = 0; i < m; ++i) {

@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <random>
+#include <type_traits>
 #include <vector>
 
 namespace vok::test {
@@ -21,23 +22,28 @@ template <int ExponentBits, int FractionBits> unsigned encode(double x)
     return bits | unsigned(x < 0) << (ExponentBits + FractionBits);
 }
 
-template <class T> T from_double(double x) { return T(x); }
+template <class T> T from_double(double x) { return T(std::is_integral_v<T> ? std::round(x) : x); }
 template <> inline vok_half from_double(double x) { return {uint16_t(encode<5, 10>(x))}; }
 template <> inline vok_bfloat16 from_double(double x) { return {uint16_t(encode<8, 7>(x))}; }
 template <> inline vok_e4m3 from_double(double x) { return {uint8_t(encode<4, 3>(x))}; }
 template <> inline vok_e5m2 from_double(double x) { return {uint8_t(encode<5, 2>(x))}; }
 
-// A matrix in both forms, of multiples of 1/4 between -2 and 2: every short type holds them exactly, and
-// sums of many products are exact in a float.
-template <class T> struct Quarters {
+template <class T> bool same(T x, T y) { return x == y; }
+inline bool same(vok_half x, vok_half y) { return x.bits == y.bits; }
+
+// A matrix in both forms. Its values are multiples of 1/4 between -2 and 2, which every short type holds
+// exactly, and small integers for integer types; sums of many products are exact in a float.
+template <class T> struct Coded {
     std::vector<T> coded;
     std::vector<double> values;
 
-    Quarters(i64 size, unsigned seed)
+    Coded(i64 size, unsigned seed)
     {
+        constexpr int lowest = std::is_unsigned_v<T> ? 0 : -8;
         std::mt19937 bits(seed);
         for (i64 i = 0; i < size; ++i) {
-            values.push_back((int(bits() % 17) - 8) / 4.0);
+            const int value = int(bits() % 17) + lowest;
+            values.push_back(std::is_integral_v<T> ? value : value / 4.0);
             coded.push_back(from_double<T>(values.back()));
         }
     }

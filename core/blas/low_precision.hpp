@@ -99,6 +99,11 @@ template <class T> Operand<T> columns_of_b(char transb, const T* b, i64 ldb)
     return as_stored(transb) ? Operand<T>{b, ldb, 1} : Operand<T>{b, 1, ldb};
 }
 
+// Products of 8-bit values with their offsets stay below 2^17, so that so many of them add up exactly in a
+// float; 16-bit values need a double.
+template <class A> constexpr i64 exact_depth = sizeof(A) == 1 ? 168 : usual_blocks.depth;
+template <class A> using ExactSum = std::conditional_t<sizeof(A) == 1, float, double>;
+
 namespace own {
 
 template <class T, class C, class Scalar>
@@ -110,11 +115,6 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const T* 
     multiply_widened<float, float>(m, n, result.alpha == 0 ? 0 : k, usual_blocks.depth, rows_of_a(transa, a, lda),
                                    to_float, columns_of_b(transb, b, ldb), to_float, result);
 }
-
-// Products of 8-bit values with their offsets stay below 2^17, so that so many of them add up exactly in a
-// float; 16-bit values need a double.
-template <class A> constexpr i64 exact_depth = sizeof(A) == 1 ? 168 : usual_blocks.depth;
-template <class A> using ExactSum = std::conditional_t<sizeof(A) == 1, float, double>;
 
 template <class A, class B>
 void gemm(char transa, char transb, const char* offsetc, i64 m, i64 n, i64 k, float alpha, const A* a, i64 lda, A ao,

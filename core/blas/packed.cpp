@@ -10,7 +10,9 @@ namespace {
 
 i32 packed_version = 2;
 
-}
+bool is_a(const char* identifier) { return *identifier == 'A' || *identifier == 'a'; }
+
+}  // namespace
 
 extern "C" {
 
@@ -19,6 +21,28 @@ extern "C" {
 #define PACK(name, ...)
 #define COMPUTE(name, ...)
 #include <vok/packed_rows.h>
+
+#define VOK_PACKING(name)                                                                                              \
+    void vok_blas_x##name##_pack(const char* identifier, const char* trans, const i64* m, const i64* n, const i64* k,  \
+                                 const products::name::Scalar* alpha, const void* src, const i64* ld, void* dest,      \
+                                 const i64* ldp)                                                                       \
+    {                                                                                                                  \
+        using T = products::name::A;                                                                                   \
+        pack_plain(is_a(identifier), !trans || as_stored(*trans), *m, *n, *k, *alpha, static_cast<const T*>(src), *ld, \
+                   static_cast<T*>(dest), *ldp);                                                                       \
+    }                                                                                                                  \
+    i64 vok_blas_##name##_pack_get_size(const char* identifier, const i64* m, const i64* n, const i64* k)              \
+    {                                                                                                                  \
+        return packed_size(is_a(identifier), *m, *n, *k, sizeof(products::name::A));                                   \
+    }                                                                                                                  \
+    void vok_blas_##name##_initialize_kernel_info(vok_block_kernels* kernels)                                          \
+    {                                                                                                                  \
+        Blocks<products::name>::describe(kernels);                                                                     \
+    }
+#define SCALED(name, ...) VOK_PACKING(name)
+#define SHORT(name, ...) VOK_PACKING(name)
+#define INTEGER(name, ...) VOK_PACKING(name)
+#include <vok/packed_products.inc>
 
 void vok_core_test_set_packed_version(i32 version) { packed_version = version; }
 

@@ -4,34 +4,49 @@
 namespace vok::core {
 namespace {
 
-// The sums stay in registers: `Vectors` vectors down and `Width` columns across.
-template <class W, int Bytes, int Vectors, int Width>
-[[gnu::always_inline]] inline void multiply_strips(i64 depth, const W* a, const W* b, W* sums)
+// The sums stay in registers: `Vectors` vectors down and `Columns` columns across, of the `Width` that a
+// strip of B has.
+template <class W, int Bytes, int Vectors, int Width, int Columns>
+[[gnu::always_inline]] inline void multiply_columns(i64 depth, const W* a, const W* b, W* sums)
 {
     typedef W Vector [[gnu::vector_size(Bytes)]];
     typedef Vector Unaligned [[gnu::aligned(sizeof(W)), gnu::may_alias]];
     constexpr int lanes = Bytes / sizeof(W);
     static_assert(lanes * Vectors * Width <= most_sums);
-    Vector sum[Width][Vectors] = {};
+    Vector sum[Columns][Vectors] = {};
     for (i64 l = 0; l < depth; ++l, a += lanes * Vectors, b += Width) {
         Vector x[Vectors];
         for (int v = 0; v < Vectors; ++v) x[v] = reinterpret_cast<const Unaligned*>(a)[v];
-        for (int j = 0; j < Width; ++j)
+        for (int j = 0; j < Columns; ++j)
             for (int v = 0; v < Vectors; ++v) sum[j][v] += x[v] * b[j];
     }
-    for (int j = 0; j < Width; ++j)
+    for (int j = 0; j < Columns; ++j)
         for (int v = 0; v < Vectors; ++v) reinterpret_cast<Unaligned*>(sums)[j * Vectors + v] = sum[j][v];
 }
 
-template <class W> void multiply_narrow(i64 depth, const W* a, const W* b, W* sums)
+// Narrow products would waste most of a whole strip.
+template <class W, int Bytes, int Width>
+[[gnu::always_inline]] inline void multiply_strips(i64 depth, const W* a, const W* b, i64 columns, W* sums)
 {
-    multiply_strips<W, 32, 2, 6>(depth, a, b, sums);
+    constexpr int third = Width / 3, vectors = 2;
+    if (columns <= third)
+        multiply_columns<W, Bytes, vectors, Width, third>(depth, a, b, sums);
+    else if (columns <= 2 * third)
+        multiply_columns<W, Bytes, vectors, Width, 2 * third>(depth, a, b, sums);
+    else
+        multiply_columns<W, Bytes, vectors, Width, Width>(depth, a, b, sums);
+}
+
+template <class W> void multiply_narrow(i64 depth, const W* a, const W* b, i64 columns, W* sums)
+{
+    multiply_strips<W, 32, 6>(depth, a, b, columns, sums);
 }
 
 #ifdef __x86_64__
-template <class W> [[gnu::target("avx512f")]] void multiply_wide(i64 depth, const W* a, const W* b, W* sums)
+template <class W>
+[[gnu::target("avx512f")]] void multiply_wide(i64 depth, const W* a, const W* b, i64 columns, W* sums)
 {
-    multiply_strips<W, 64, 2, 12>(depth, a, b, sums);
+    multiply_strips<W, 64, 12>(depth, a, b, columns, sums);
 }
 
 bool has_wide_vectors()

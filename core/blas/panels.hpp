@@ -15,8 +15,8 @@ constexpr i64 most_sums = 32 * 12;
 
 template <class W> struct PanelKernel {
     i64 height, width;  // of the strips of A and of B
-    // sums := strip of A times strip of B, height x width by columns
-    void (*multiply)(i64 depth, const W* a, const W* b, W* sums);
+    // sums := strip of A times the first columns, at least, of a strip of B; height x width by columns
+    void (*multiply)(i64 depth, const W* a, const W* b, i64 columns, W* sums);
 };
 
 // The kernel for this processor; W is float or double.
@@ -46,7 +46,7 @@ void pack_strips(Operand<T> x, i64 extent, i64 depth, i64 width, W* panel, const
                 for (i64 r = 0; r < count; ++r) panel[r] = convert(row[r]);
             else
                 for (i64 r = 0; r < count; ++r) panel[r] = convert(row[r * x.step]);
-            std::fill(panel + count, panel + width, W(0));
+            std::fill(panel + count, panel + width, W{});
         }
     }
 }
@@ -73,9 +73,9 @@ void multiply_panels(i64 rows, i64 columns, i64 depth, const W* a, const W* b, c
     alignas(64) W sums[most_sums];
     for (i64 j = 0; j < columns; j += kernel.width)
         for (i64 i = 0; i < rows; i += kernel.height) {
-            kernel.multiply(depth, a + i * depth, b + j * depth, sums);
-            take(Tile<W>{i, j, std::min(kernel.height, rows - i), std::min(kernel.width, columns - j), sums,
-                         kernel.height});
+            const i64 width = std::min(kernel.width, columns - j);
+            kernel.multiply(depth, a + i * depth, b + j * depth, width, sums);
+            take(Tile<W>{i, j, std::min(kernel.height, rows - i), width, sums, kernel.height});
         }
 }
 

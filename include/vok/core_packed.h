@@ -1,5 +1,5 @@
 /* The core's sequential kernels for the products of blas_packed.h. In C++ the products are overloads of
- * core::gemm that take plain values, and the packers overloads of core::pack_plain. */
+ * core::gemm that take plain values. */
 #ifndef VOK_CORE_PACKED_H
 #define VOK_CORE_PACKED_H
 
@@ -9,14 +9,25 @@
 extern "C" {
 #endif
 
-/* The packers write alpha * op(src) as an ordinary matrix with the leading dimension ldp. */
 #define PRODUCT(name, ...) void vok_blas_x##name(VOK_LIST(REFERENCES, __VA_ARGS__));
-#define PACK(name, ...) void vok_blas_x##name##_pack(VOK_LIST(REFERENCES, __VA_ARGS__), const int64_t* ldp);
+#define PACK(name, ...)
 #define COMPUTE(name, ...)
 #include <vok/packed_rows.h>
 
+/* Packing as an ordinary matrix: dest := alpha * op(src), not transposed, with the leading dimension ldp. The
+ * products that take an alpha when they are computed come with 1 here. */
+#define VOK_PLAIN_PACKER(name, Scalar)                                                                    \
+    void vok_blas_x##name##_pack(const char* identifier, const char* trans, const int64_t* m,             \
+                                 const int64_t* n, const int64_t* k, const Scalar* alpha,                 \
+                                 const void* src, const int64_t* ld, void* dest, const int64_t* ldp);
+#define SCALED(name, T, queries) VOK_PLAIN_PACKER(name, T)
+#define SHORT(name, T, queries) VOK_PLAIN_PACKER(name, float)
+#define INTEGER(name, A, B, queries) VOK_PLAIN_PACKER(name, float)
+#include <vok/packed_products.inc>
+#undef VOK_PLAIN_PACKER
+
 /* How the core takes part in packed products, for each kind of element: 2 if it packs and multiplies blocks
- * itself (block_products.h). The integer products ask as well: 1 means that it has no kernel for them. */
+ * itself (core_blocks.h). The integer products ask as well: 1 means that it has no kernel for them. */
 int32_t vok_blas_get_kernel_api_version(void); /* float and double */
 int32_t vok_blas_get_hkernel_api_version(void);
 int32_t vok_blas_get_bkernel_api_version(void);

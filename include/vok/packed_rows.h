@@ -9,17 +9,17 @@
         in(A, a), size(lda), value(AO, ao), in(B, b), size(ldb), value(AO, bo), value(float, beta),             \
         out(int32_t, c), size(ldc), in(int32_t, co)
 
-#define SCALED(name, T)                                                                                   \
+#define SCALED(name, T, queries)                                                                                   \
     PACK(name, letter(identifier), in(char, trans), size(m), size(n), size(k), value(T, alpha),           \
          in(T, src), size(ld), out(void, dest))                                                           \
     COMPUTE(name, letter(transa), letter(transb), size(m), size(n), size(k), in(void, a), size(lda),      \
             in(void, b), size(ldb), value(T, beta), out(T, c), size(ldc))
-#define SHORT(name, T)                                                                                    \
+#define SHORT(name, T, queries)                                                                                    \
     PRODUCT(name, VOK_REAL_ARGUMENTS(T, float))                                                           \
     PACK(name, letter(identifier), in(char, trans), size(m), size(n), size(k), in(T, src), size(ld),      \
          out(void, dest))                                                                                 \
     COMPUTE(name, VOK_REAL_ARGUMENTS(void, float))
-#define INTEGER(name, A, B)                                                                               \
+#define INTEGER(name, A, B, queries)                                                                               \
     PRODUCT(name, VOK_INTEGER_ARGUMENTS(A, B, A))                                                      \
     PACK(name, letter(identifier), in(char, trans), size(m), size(n), size(k), in(void, src), size(ld),   \
          out(void, dest))                                                                                 \

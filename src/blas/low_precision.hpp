@@ -18,7 +18,9 @@ template <class T> const T* column_of_b(char transb, const T* b, i64 ldb, i64 co
     return b + (as_stored(transb) ? column * ldb : column);
 }
 
-inline double float_work(i64 m, i64 n, i64 k) { return double(m) * double(n) * double(k) / 2; }
+// The work in units of for_each_tile: the core's own kernels make four float multiplications in the time of
+// one in double precision that the unit stands for.
+inline double float_work(i64 m, i64 n, i64 k) { return double(m) * double(n) * double(k) / 4; }
 
 // Matrix-vector products: ranges of y, as many as the machine has cores, whatever the thread's cap.
 constexpr i64 short_gemv_least_range = 32;
@@ -119,7 +121,7 @@ template <class A, class B> bool multiply_as_doubles(const IntegerProduct<A, B>&
         for (i64 j = columns.first; j < columns.first + columns.size; ++j)
             for (i64 l = depth.first; l < depth.first + depth.size; ++l) b[l + j * ldw_k] = p.b_at(l, j);
     });
-    for_each_tile(p.m, p.n, float_work(p.m, p.n, p.k) * 2, [&](Slice rows, Slice columns) {
+    for_each_tile(p.m, p.n, float_work(p.m, p.n, p.k) * 4, [&](Slice rows, Slice columns) {
         core::gemm('N', 'N', rows.size, columns.size, std::max<i64>(p.k, 0), 1.0, &a[rows.first], ldw_m,
                    &b[columns.first * ldw_k], ldw_k, 0.0, &sums[rows.first + columns.first * ldw_m], ldw_m);
         const core::IntegerResult result = p.result();

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <vok/blas.h>
-#include <vok/blas_packed.h>
 
 namespace vok::threaded {
 
@@ -12,11 +11,5 @@ namespace vok::threaded {
 #include <vok/overloads.h>
 #define LAYER ROUTINE
 #include <vok/blas_rows.h>
-
-#define PRODUCT(name, ...) \
-    inline void gemm(VOK_LIST(VALUES, __VA_ARGS__)) { vok_blas_##name(VOK_LIST(ADDRESSES, __VA_ARGS__)); }
-#define PACK(name, ...)
-#define COMPUTE(name, ...)
-#include <vok/packed_rows.h>
 
 }  // namespace vok::threaded
