@@ -47,9 +47,9 @@ TYPED_TEST(BandReduce, KeepsTheEigenvalues)
     for (const i32 threads : thread_counts) {
         const ThreadCap cap(threads);
         for (const char uplo : {'U', 'l'}) {
-            for (const i64 kd : {2, 3, 5, 8})
+            for (const i64 kd : {2, 5, 6, 7, 9})
                 for (const i64 n : {1, 2, 3, 4, 7, 12, 19}) this->check(uplo, n, kd);
-            this->check(uplo, 400, 3);
+            this->check(uplo, 400, 7);
             this->check(uplo, 300, 40);
             this->check(uplo, 150, 149);
         }
@@ -80,7 +80,7 @@ TYPED_TEST(BandReduce, CopiesWhatIsTridiagonalAlready)
 TYPED_TEST(BandReduce, LeavesTheDataAloneWhenItCannotStart)
 {
     using T = TypeParam;
-    const i64 n = 6, kd = 2, ldab = 5;
+    const i64 n = 9, kd = 6, ldab = 13;
     struct Case {
         char uplo;
         i64 n, kd, ldab, lwork, info;
@@ -88,9 +88,10 @@ TYPED_TEST(BandReduce, LeavesTheDataAloneWhenItCannotStart)
     for (const Case& c : {Case{'X', n, kd, ldab, 1, -1},
                           {'U', -1, kd, ldab, 1, -2},
                           {'U', n, -1, ldab, 1, -3},
-                          {'L', n, kd, 3, 1, -5},
+                          {'L', n, kd, 11, 1, -5},
                           {'L', n, kd, ldab, 0, -9},
                           {'U', n, kd, ldab, 1, -100},
+                          {'L', n, 2, ldab, 1, -100},
                           {'U', n, kd, ldab, -1, 0}}) {
         SCOPED_TRACE(c.info);
         const auto before = band_storage('U', n, kd, ldab, hermitian_matrix<T>(n, kd));

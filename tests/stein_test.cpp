@@ -1,6 +1,4 @@
 // Inverse iteration: eigenvectors that fit their eigenvalues and are orthogonal, clusters included.
-#include <vok/core_blas.h>
-
 #include "eigenvalues.hpp"
 #include "lapack/threaded.hpp"
 #include "testing.h"
@@ -71,8 +69,13 @@ protected:
                 for (i64 i = 0; i < n; ++i) along += v[i] * z[size_t(i + k * ldz)];
                 ASSERT_LE(std::abs(along - T(j == k)), allowed) << j << ' ' << k;
             }
-            const i64 largest = core::amax(n, v, 1) - 1;
-            ASSERT_GT(std::real(v[largest]), 0);
+            // The largest entry is positive; one of the other sign is no larger but for rounding.
+            R highest = 0, lowest = 0;
+            for (i64 i = 0; i < n; ++i) {
+                highest = std::max(highest, std::real(v[i]));
+                lowest = std::min(lowest, std::real(v[i]));
+            }
+            ASSERT_GE(highest * R(1.00001), -lowest);
         }
     }
 };

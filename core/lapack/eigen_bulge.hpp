@@ -5,11 +5,33 @@
 #include <vok/core_lapack.h>
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <utility>
 
 #include "lapack/eigen_vectors.hpp"
 
 namespace vok::core {
+
+// LAPACK's larfg, without its care for numbers whose squares overflow or vanish where there are none.
+template <class T> T make_reflector(i64 size, T& alpha, T* x)
+{
+    using R = Real<T>;
+    R squares = 0;
+    for (i64 i = 0; i < size - 1; ++i) squares += std::norm(x[i]);
+    const R whole = squares + std::norm(alpha),
+            safe = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
+    if (!(squares > safe && whole < 1 / safe)) {
+        T tau;
+        core::larfg(size, &alpha, x, 1, &tau);
+        return tau;
+    }
+    const R beta = -std::copysign(std::sqrt(whole), std::real(alpha));
+    const T tau = (beta - alpha) / beta, scale = R(1) / (alpha - beta);
+    for (i64 i = 0; i < size - 1; ++i) x[i] = product(scale, x[i]);
+    alpha = beta;
+    return tau;
+}
 
 // The lower triangle of a band matrix of order n with kd subdiagonals, and room for the bulge below them.
 // Entry (i, j), from 0, lies at i + j * step from the origin, so that any block within the band is an
@@ -38,13 +60,12 @@ public:
         const i64 rows = std::min(kd, n - first), below = std::min(kd, n - first - rows);
         T* const cleared = column(first, rows, j);
         const i64 top = place(0, rows);
-        core::larfg(rows, cleared + top, cleared + (backwards_ ? 0 : 1), 1, tau);
+        *tau = make_reflector(rows, cleared[top], cleared + (backwards_ ? 0 : 1));
         for (i64 i = 0; i < rows; ++i) v[i] = i == top ? T(1) : std::exchange(cleared[i], T(0));
         if (*tau == T(0)) return;
 
-        const Turned<T> reflector{v, turned};
-        const Collected<T> product_with_v{{w, turned ? turned + kd : nullptr}};
-        reflector.turn(rows);
+        const Turned<T> reflector = turn(rows, v, turned);
+        const Collected<T> product_with_v{w, turned ? turned + kd : nullptr};
         for (i64 k = j + 1; k < first; ++k) {
             T* const beside = column(first, rows, k);
             add(rows, -product(conjugate(*tau), dot(rows, reflector, beside)), reflector, beside);
@@ -71,13 +92,13 @@ private:
             const i64 self = place(k, size), below = size - k - 1, rest = backwards_ ? 0 : k + 1;
             const T* const d = column(first + k, size - k, first + k);
             const T* const others = d + (backwards_ ? 0 : 1);
-            collected.sum.x[self] +=
+            collected.x[self] +=
                 std::real(d[place(0, size - k)]) * v.x[self] + conjugate(dot(below, v.from(rest), others));
-            collected.add(rest, below, v.x[self], others);
+            collected.from(rest).add(below, v.x[self], others);
         }
-        const Turned<T> w = collected.finish(size);
-        add(size, Real<T>(-0.5) * product(conjugate(tau), dot(size, v, w.x)), v, w.x);
-        w.turn(size);
+        collected.finish(size);
+        add(size, Real<T>(-0.5) * product(conjugate(tau), dot(size, v, collected.x)), v, collected.x);
+        const Turned<T> w = turn(size, collected.x, collected.ix);
         for (i64 k = 0; k < size; ++k) {
             const i64 self = place(k, size), start = backwards_ ? 0 : k;
             T* const d = column(first + k, size - k, first + k);
@@ -92,7 +113,7 @@ private:
     void apply_right(i64 first, i64 size, i64 rows, const T* v, T tau, const Collected<T>& collected) const
     {
         collected.clear(rows);
-        for (i64 k = 0; k < size; ++k) collected.add(0, rows, v[place(k, size)], column(first + size, rows, first + k));
+        for (i64 k = 0; k < size; ++k) collected.add(rows, v[place(k, size)], column(first + size, rows, first + k));
         const Turned<T> w = collected.finish(rows);
         for (i64 k = 0; k < size; ++k)
             add(rows, -product(tau, conjugate(v[place(k, size)])), w, column(first + size, rows, first + k));

@@ -16,10 +16,10 @@ void multiply_columns(i64 rows, const T* a, i64 lda, Turned<T> x, const T* facto
     using R = Real<T>;
     static_assert(count == (is_complex<T> ? 2 : 4));
     const R *const direct = reals(x.x), *const a0 = reals(a), *const a1 = reals(a + lda);
-    R* const sum = reals(y.sum.x);
+    R* const sum = reals(y.x);
     if constexpr (is_complex<T>) {
         const R* const turned = reals(x.ix);
-        R* const sum_of_im = reals(y.sum.ix);
+        R* const sum_of_im = reals(y.ix);
         const R re_factor0 = factors[0].real(), im_factor0 = factors[0].imag();
         const R re_factor1 = factors[1].real(), im_factor1 = factors[1].imag();
         R re0 = 0, im0 = 0, re1 = 0, im1 = 0;
@@ -60,14 +60,14 @@ void multiply_triangle(bool upper, i64 n, const T* a, i64 lda, Slice columns, Tu
     constexpr i64 together = is_complex<T> ? 2 : 4;
     const auto part = [&](i64 k, i64 first, i64 last) {
         const T* const column = a + first + k * lda;
-        y.sum.x[k] += conjugate(dot(last - first, x.from(first), column));
-        y.add(first, last - first, x.x[k], column);
+        y.x[k] += conjugate(dot(last - first, x.from(first), column));
+        y.from(first).add(last - first, x.x[k], column);
     };
     const i64 end = columns.first + columns.size;
     for (i64 j = columns.first; j < end; j += together) {
         const i64 next = std::min(j + together, end);
         for (i64 k = j; k < next; ++k) {
-            y.sum.x[k] += std::real(a[k + k * lda]) * x.x[k];
+            y.x[k] += std::real(a[k + k * lda]) * x.x[k];
             part(k, upper ? j : k + 1, upper ? k : next);
         }
         // The rows that all of these columns have.
@@ -79,7 +79,7 @@ void multiply_triangle(bool upper, i64 n, const T* a, i64 lda, Slice columns, Tu
         T sums[together];
         multiply_columns<T, together>(last - first, a + first + j * lda, lda, x.from(first), x.x + j, y.from(first),
                                       sums);
-        for (i64 k = 0; k < together; ++k) y.sum.x[j + k] += conjugate(sums[k]);
+        for (i64 k = 0; k < together; ++k) y.x[j + k] += conjugate(sums[k]);
     }
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 
 #include "common/scalar.hpp"
 
@@ -16,16 +17,18 @@ template <class T> const Real<T>* reals(const T* x) { return reinterpret_cast<co
 // A vector beside its product with i. The second is null for real values, and may be for complex ones
 // when there is no memory for it: everything works then, but slower.
 template <class T> struct Turned {
-    T *x, *ix;
+    const T *x, *ix;
 
-    // Makes i x from x.
-    void turn(i64 size) const
-    {
-        if constexpr (is_complex<T>)
-            for (i64 i = 0; ix && i < size; ++i) ix[i] = {-x[i].imag(), x[i].real()};
-    }
     Turned from(i64 i) const { return {x + i, ix ? ix + i : nullptr}; }
 };
+
+// Makes i x in the memory given.
+template <class T> Turned<T> turn(i64 size, const T* x, T* ix)
+{
+    if constexpr (is_complex<T>)
+        for (i64 i = 0; ix && i < size; ++i) ix[i] = {-x[i].imag(), x[i].real()};
+    return {x, ix};
+}
 
 // The sum of conj(x[i]) y[i].
 template <class T> T dot(i64 size, Turned<T> x, const T* y)
@@ -70,39 +73,49 @@ template <class T> void add(i64 size, T alpha, Turned<T> x, T* y)
     }
 }
 
+// The largest |re| + |im|. A NaN anywhere makes the result one.
+template <class T> Real<T> largest_magnitude(i64 size, const T* x)
+{
+    Real<T> largest = 0, zero = 0;
+#pragma omp simd reduction(max : largest) reduction(+ : zero)
+    for (i64 i = 0; i < size; ++i) {
+        const Real<T> own = magnitude(x[i]);
+        largest = own > largest ? own : largest;
+        zero += own * 0;  // stays 0 unless there is a NaN or an infinity
+    }
+    if (zero == 0) return largest;
+    return std::any_of(x, x + size, [](T value) { return std::isnan(magnitude(value)); }) ? zero : largest;
+}
+
 // Collects a sum of multiples of vectors that aren't kept twice: the real parts of the factors in x and
 // the imaginary ones in ix, which finish() puts together.
 template <class T> struct Collected {
-    Turned<T> sum;
+    T *x, *ix;
 
-    Collected from(i64 i) const { return {sum.from(i)}; }
+    Collected from(i64 i) const { return {x + i, ix ? ix + i : nullptr}; }
 
     void clear(i64 size) const
     {
-        std::fill_n(sum.x, size, T(0));
-        if (sum.ix) std::fill_n(sum.ix, size, T(0));
+        std::fill_n(x, size, T(0));
+        if (ix) std::fill_n(ix, size, T(0));
     }
-    void add(i64 first, i64 size, T alpha, const T* y) const
+    void add(i64 size, T alpha, const T* y) const
     {
-        if (is_complex<T> && sum.ix) {
-            const Real<T> re = std::real(alpha), im = std::imag(alpha), *const other = reals(y);
-            Real<T>*const of_re = reals(sum.x + first), *const of_im = reals(sum.ix + first);
+        if (!is_complex<T> || !ix) return core::add(size, alpha, Turned<T>{y, nullptr}, x);
+        const Real<T> re = std::real(alpha), im = std::imag(alpha), *const other = reals(y);
+        Real<T>*const of_re = reals(x), *const of_im = reals(ix);
 #pragma omp simd
-            for (i64 i = 0; i < 2 * size; ++i) {
-                of_re[i] += re * other[i];
-                of_im[i] += im * other[i];
-            }
-        } else {
-            core::add(size, alpha, Turned<T>{const_cast<T*>(y), nullptr}, sum.x + first);
+        for (i64 i = 0; i < 2 * size; ++i) {
+            of_re[i] += re * other[i];
+            of_im[i] += im * other[i];
         }
     }
     // The sum, beside i times itself.
     Turned<T> finish(i64 size) const
     {
         if constexpr (is_complex<T>)
-            for (i64 i = 0; sum.ix && i < size; ++i) sum.x[i] += T(-sum.ix[i].imag(), sum.ix[i].real());
-        sum.turn(size);
-        return sum;
+            for (i64 i = 0; ix && i < size; ++i) x[i] += T(-ix[i].imag(), ix[i].real());
+        return turn(size, x, ix);
     }
 };
 

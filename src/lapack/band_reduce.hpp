@@ -151,6 +151,9 @@ template <class T> i64 band_work_size(i64 n, i64 kd, i64 threads)
     return (counters + vector * threads + alignment) / i64(sizeof(T)) + 1;
 }
 
+// Up to this width the core's plane rotations are faster than reflectors, even on many threads.
+constexpr i64 widest_rotated_band = 5;
+
 template <class T>
 void sbrdbn(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, T* work, i64 lwork, i64* info)
 {
@@ -178,6 +181,16 @@ void sbrdbn(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, T
         for (i64 j = 0; j < n - 1; ++j) e[j] = kd == 0 ? Real<T>(0) : std::real(beside[j * ldab]);
         return;
     }
+    if (kd <= widest_rotated_band) {
+        const Buffer<T> scratch(n, 128);
+        T* const stored = ab + (upper ? kd - 1 : 0);
+        if (scratch)
+            core::sbtrd('N', uplo, n, kd, stored, ldab, d, e, static_cast<T*>(nullptr), 1, scratch.data(), info);
+        else
+            *info = -100;
+        return;
+    }
+
     const core::Band<T> band(ab, ldab - 1, n, kd);
     BandReduction<T> reduction(band, d, e, threads);
     if (!reduction.has_memory()) {

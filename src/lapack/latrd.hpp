@@ -6,55 +6,127 @@
 #include <vok/core_lapack.h>
 #include <vok/service.h>
 
-#include <oneapi/tbb/partitioner.h>
-
 #include <algorithm>
 #include <cmath>
 
 #include "blas/letters.hpp"
 #include "common/buffer.hpp"
+#include "common/crew.hpp"
 #include "common/parallel.hpp"
+#include "common/split.hpp"
 #include "lapack/eigen_symmetric.hpp"
 
 namespace vok::lapack {
 
 // From this order on several threads are faster than one.
-template <class T> constexpr i64 latrd_shared_from = 300;
+template <class T> constexpr i64 latrd_shared_from = is_complex<T> ? 500 : 900;
 
-// Products of one matrix's trailing blocks with vectors. The pieces are about equal, and each goes to the
-// thread that had it for the column before, whose cache still holds much of it.
-template <class T> class SharedProduct {
+// Entries of the columns that are done, below which their part of the work isn't shared out.
+constexpr i64 done_shared_from = 65536;
+
+// The columns that are done: their reflectors' vectors V, and W. Of the matrix A, they have taken
+// V W' + W V'.
+template <class T> struct DoneColumns {
+    i64 count;
+    const T* v;
+    i64 ldv;
+    const T* w;
+    i64 ldw;
+
+    DoneColumns from(i64 row) const { return {count, v + row, ldv, w + row, ldw}; }
+};
+
+// The work that a column takes. Each piece goes to the thread that had it for the column before, whose
+// cache still holds much of it.
+template <class T> class PanelWork {
 public:
-    SharedProduct(bool upper, i64 n, i64 pieces)
-        : upper(upper), n(n), pieces(pieces), memory((pieces + 1) * vectors * n, 128)
+    PanelWork(bool upper, i64 n, i64 nb, i64 pieces, i64 shared_from = done_shared_from)
+        : pieces(pieces),
+          shared_from(shared_from),
+          upper(upper),
+          n(n),
+          nb(nb),
+          memory(n + pieces * vectors * n + (1 + pieces) * 2 * nb + pieces, 128)
     {
+        turned = memory.data();
+        shares = turned + n;
+        coefficients = shares + pieces * vectors * n;
+        dots = coefficients + (1 + pieces) * 2 * nb;
     }
     explicit operator bool() const { return bool(memory); }
 
-    // y := A x for the block of the given order.
-    void multiply(i64 order, const T* a, i64 lda, T* x, T* y)
+    // column -= V conj(W(i, :)) + W conj(V(i, :)), where `row` starts in row i.
+    void update(i64 rows, const DoneColumns<T>& done, const DoneColumns<T>& row, T* column)
     {
-        const core::Turned<T> turned{x, is_complex<T> ? memory.data() : nullptr};
-        turned.turn(order);
-        run_parallel(pieces, placement, [&](i64 piece) {
-            const Slice columns = columns_of(order, piece), rows = rows_of(order, piece);
-            const core::Collected<T> share = share_of(piece);
-            share.from(rows.first).clear(rows.size);
-            core::multiply_triangle(upper, order, a, lda, columns, turned, share);
-            share.from(rows.first).finish(rows.size);
-        });
-        std::fill_n(y, order, T(0));
-        for (i64 piece = 0; piece < pieces; ++piece) {
-            const Slice rows = rows_of(order, piece);
-            const T* const share = share_of(piece).sum.x;
-            for (i64 i = rows.first; i < rows.first + rows.size; ++i) y[i] += share[i];
+        for (i64 j = 0; j < done.count; ++j) {
+            coefficients[j] = conjugate(row.w[j * done.ldw]);
+            coefficients[nb + j] = conjugate(row.v[j * done.ldv]);
         }
+        const i64 parts = parts_of(rows, done);
+        run_parallel(parts, placement, [&](i64 part) { subtract(slice_even(rows, parts, part), done, column); });
     }
+
+    // result := (A - V W' - W V') x for what is left of the matrix. Returns result' x, and leaves W' x and
+    // V' x in the coefficients.
+    T multiply(i64 order, const T* a, i64 lda, const DoneColumns<T>& done, T* x, T* result)
+    {
+        const core::Turned<T> both = core::turn(order, x, is_complex<T> ? turned : nullptr);
+        run_parallel(pieces, placement, [&](i64 piece) {
+            const Slice touched = rows_of(order, piece), own = slice_even(order, pieces, piece);
+            const core::Collected<T> share = share_of(piece);
+            share.from(touched.first).clear(touched.size);
+            core::multiply_triangle(upper, order, a, lda, columns_of(order, piece), both, share);
+            share.from(touched.first).finish(touched.size);
+
+            const DoneColumns<T> part = done.from(own.first);
+            T* const sums = coefficients + (1 + piece) * 2 * nb;
+            std::fill_n(sums, 2 * nb, T(0));  // a piece without rows leaves them alone
+            core::gemv('C', own.size, done.count, T(1), part.w, done.ldw, x + own.first, 1, T(0), sums, 1);
+            core::gemv('C', own.size, done.count, T(1), part.v, done.ldv, x + own.first, 1, T(0), sums + nb, 1);
+        });
+        std::fill_n(coefficients, 2 * nb, T(0));
+        for (i64 piece = 0; piece < pieces; ++piece)
+            for (i64 j = 0; j < 2 * nb; ++j) coefficients[j] += coefficients[(1 + piece) * 2 * nb + j];
+
+        const i64 parts = parts_of(order, done);
+        run_parallel(parts, placement, [&](i64 part) {
+            const Slice own = slice_even(order, parts, part);
+            std::fill_n(result + own.first, own.size, T(0));
+            for (i64 other = 0; other < pieces; ++other) add_share(order, other, own, result);
+            subtract(own, done, result);
+            dots[part] = dot(own.size, result + own.first, x + own.first);
+        });
+        T sum = 0;
+        for (i64 part = 0; part < parts; ++part) sum += dots[part];
+        return sum;
+    }
+
+    // W' x and V' x.
+    const T* of_w() const { return coefficients; }
+    const T* of_v() const { return coefficients + nb; }
 
 private:
     static constexpr i64 vectors = is_complex<T> ? 2 : 1;
 
-    // Each piece has about the same number of entries of the triangle.
+    i64 parts_of(i64 rows, const DoneColumns<T>& done) const { return rows * done.count < shared_from ? 1 : pieces; }
+
+    // y -= V of_w + W of_v in some of its rows.
+    void subtract(Slice rows, const DoneColumns<T>& done, T* y) const
+    {
+        const DoneColumns<T> part = done.from(rows.first);
+        core::gemv('N', rows.size, done.count, T(-1), part.v, done.ldv, of_w(), 1, T(1), y + rows.first, 1);
+        core::gemv('N', rows.size, done.count, T(-1), part.w, done.ldw, of_v(), 1, T(1), y + rows.first, 1);
+    }
+
+    static T dot(i64 size, const T* x, const T* y)
+    {
+        if constexpr (is_complex<T>)
+            return core::dotc(size, x, 1, y, 1);
+        else
+            return core::dot(size, x, 1, y, 1);
+    }
+
+    // The pieces have about the same number of entries of the triangle, and reach its last or first row.
     Slice columns_of(i64 order, i64 piece) const
     {
         const auto start = [&](i64 p) {
@@ -68,80 +140,72 @@ private:
         const Slice columns = columns_of(order, piece);
         return upper ? Slice{0, columns.first + columns.size} : Slice{columns.first, order - columns.first};
     }
+
     core::Collected<T> share_of(i64 piece) const
     {
-        T* const start = &memory[(piece + 1) * vectors * n];
-        return {{start, is_complex<T> ? start + n : nullptr}};
+        T* const start = shares + piece * vectors * n;
+        return {start, is_complex<T> ? start + n : nullptr};
+    }
+    void add_share(i64 order, i64 piece, Slice own, T* result) const
+    {
+        const Slice touched = rows_of(order, piece);
+        const T* const share = share_of(piece).x;
+        const i64 end = std::min(own.first + own.size, touched.first + touched.size);
+        for (i64 i = std::max(own.first, touched.first); i < end; ++i) result[i] += share[i];
     }
 
-    bool upper;
-    i64 n, pieces;
+    const i64 pieces, shared_from;
+    const bool upper;
+    const i64 n, nb;
     Buffer<T> memory;
+    T *turned, *shares, *coefficients, *dots;
     tbb::affinity_partitioner placement;
 };
 
-// y -= A conj(x), with x a row of a matrix.
-template <class T> void subtract_row_product(i64 m, i64 n, const T* a, i64 lda, const T* x, i64 ldx, T* y, T* scratch)
+template <class T>
+void reduce_panel(bool upper, i64 n, i64 nb, T* a, i64 lda, Real<T>* e, T* tau, T* w, i64 ldw, PanelWork<T>& work)
 {
-    for (i64 j = 0; j < n; ++j) scratch[j] = conjugate(x[j * ldx]);
-    core::gemv('N', m, n, T(-1), a, lda, scratch, 1, T(1), y, 1);
-}
-
-template <class T> void latrd(char uplo, i64 n, i64 nb, T* a, i64 lda, Real<T>* e, T* tau, T* w, i64 ldw)
-{
-    using R = Real<T>;
-    if (n < 1) return;
-    const bool upper = blas::is(uplo, 'U');
-    const i64 threads = vok_serv_get_max_threads();
-    if (threads < 2 || n < latrd_shared_from<T>) return core::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
-    SharedProduct<T> shared(upper, n, threads);
-    const Buffer<T> coefficients(std::max<i64>(nb, 1), 128);
-    if (!shared || !coefficients) return core::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
-
-    for (i64 done = 0; done < nb; ++done) {
+    for (i64 count = 0; count < nb; ++count) {
         // Columns are done from the left, or for an upper triangle from the right.
-        const i64 i = upper ? n - 1 - done : done, i_w = upper ? nb - 1 - done : done;
-        T *const done_a = upper ? a + (i + 1) * lda : a, *const done_w = upper ? w + (i_w + 1) * ldw : w;
+        const i64 i = upper ? n - 1 - count : count, i_w = upper ? nb - 1 - count : count;
+        const DoneColumns<T> done{count, upper ? a + (i + 1) * lda : a, lda, upper ? w + (i_w + 1) * ldw : w, ldw};
         T *const column = a + i * lda, *const column_w = w + i_w * ldw;
 
-        // What the earlier reflectors do to this column.
         const i64 first = upper ? 0 : i, rows = upper ? i + 1 : n - i;
-        if (done > 0 || !upper) column[i] = std::real(column[i]);
-        if (done > 0) {
-            subtract_row_product(rows, done, done_a + first, lda, done_w + i, ldw, column + first, coefficients.data());
-            subtract_row_product(rows, done, done_w + first, ldw, done_a + i, lda, column + first, coefficients.data());
+        if (count > 0 || !upper) column[i] = std::real(column[i]);
+        if (count > 0) {
+            work.update(rows, done.from(first), done.from(i), column + first);
             column[i] = std::real(column[i]);
         }
 
-        // Its own reflector.
-        const i64 start = upper ? 0 : i + 1, order = rows - 1;
+        // The column's own reflector, whose first entry lies beside the diagonal.
+        const i64 start = upper ? 0 : i + 1, order = rows - 1, position = upper ? i - 1 : i;
         if (order < 1) continue;
-        T *const v = column + start, *const result = column_w + start;
-        T* const top = upper ? v + order - 1 : v;
-        const i64 position = upper ? i - 1 : i;
+        T *const v = column + start, *const top = upper ? v + order - 1 : v, *const result = column_w + start;
         core::larfg(order, top, upper ? v : v + 1, 1, tau + position);
         e[position] = std::real(*top);
         *top = 1;
 
-        // w = tau (A - V W' - W V') v, less its part along v.
-        shared.multiply(order, a + start + start * lda, lda, v, result);
-        if (done > 0) {
-            // One of the two small products stays in w beside the column's own rows, as callers know it.
-            T* const beside = column_w + (upper ? i + 1 : 0);
-            T *const of_w = upper ? beside : coefficients.data(), *const of_a = upper ? coefficients.data() : beside;
-            core::gemv('C', order, done, T(1), done_w + start, ldw, v, 1, T(0), of_w, 1);
-            core::gemv('C', order, done, T(1), done_a + start, lda, v, 1, T(0), of_a, 1);
-            core::gemv('N', order, done, T(-1), done_a + start, lda, of_w, 1, T(1), result, 1);
-            core::gemv('N', order, done, T(-1), done_w + start, ldw, of_a, 1, T(1), result, 1);
-        }
-        core::scal(order, tau[position], result, 1);
-        T along;
-        if constexpr (is_complex<T>)
-            along = core::dotc(order, result, 1, v, 1);
-        else
-            along = core::dot(order, result, 1, v, 1);
-        core::axpy(order, R(-0.5) * tau[position] * along, v, 1, result, 1);
+        // w = tau A v, less half its part along v.
+        const T factor = tau[position];
+        const T along = work.multiply(order, a + start + start * lda, lda, done.from(start), v, result);
+        const T back = Real<T>(-0.5) * product(factor, product(conjugate(factor), along));
+        for (i64 r = 0; r < order; ++r) result[r] = product(factor, result[r]) + product(back, v[r]);
+        // Callers find one of the small products in the rows of w that the column has no use for.
+        std::copy_n(upper ? work.of_w() : work.of_v(), count, column_w + (upper ? i + 1 : 0));
     }
+}
+
+template <class T> void latrd(char uplo, i64 n, i64 nb, T* a, i64 lda, Real<T>* e, T* tau, T* w, i64 ldw)
+{
+    if (n < 1) return;
+    const bool upper = blas::is(uplo, 'U');
+    const Crew crew(n < latrd_shared_from<T> ? 1 : vok_serv_get_max_threads());
+    if (crew.threads() > 1 && nb > 0) {
+        PanelWork<T> work(upper, n, nb, crew.threads());
+        if (work) return reduce_panel(upper, n, nb, a, lda, e, tau, w, ldw, work);
+    }
+    core::latrd(uplo, n, nb, a, lda, e, tau, w, ldw);
 }
 
 }  // namespace vok::lapack

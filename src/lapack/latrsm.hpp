@@ -13,42 +13,9 @@
 #include "common/parallel.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
+#include "lapack/eigen_vectors.hpp"
 
 namespace vok::lapack {
-
-template <class R> std::complex<R> quotient(std::complex<R> x, std::complex<R> y)
-{
-    R re, im;
-    core::ladiv(x.real(), x.imag(), y.real(), y.imag(), &re, &im);
-    return {re, im};
-}
-
-// A NaN anywhere makes the result one.
-template <class T> Real<T> largest_magnitude(i64 n, const T* x)
-{
-    Real<T> largest = 0, not_numbers = 0;
-#pragma omp simd reduction(max : largest) reduction(+ : not_numbers)
-    for (i64 i = 0; i < n; ++i) {
-        const Real<T> size = std::abs(x[i].real()) + std::abs(x[i].imag());
-        largest = size > largest ? size : largest;
-        not_numbers += size != size ? Real<T>(1) : Real<T>(0);
-    }
-    return not_numbers > 0 ? std::numeric_limits<Real<T>>::quiet_NaN() : largest;
-}
-
-// The sum of (conj(a[i]) u) x[i].
-template <class T> T scaled_dot(i64 n, const T* a, T u, const T* x)
-{
-    if (u == T(1)) return core::dotc(n, a, 1, x, 1);
-    Real<T> re = 0, im = 0;
-#pragma omp simd reduction(+ : re, im)
-    for (i64 i = 0; i < n; ++i) {
-        const T term = product(product(conjugate(a[i]), u), x[i]);
-        re += term.real();
-        im += term.imag();
-    }
-    return {re, im};
-}
 
 template <class T> struct Triangle {
     using R = Real<T>;
@@ -87,7 +54,7 @@ public:
     }
 
     // Finds entry i and takes its column of the triangle off the entries above it.
-    void substitute(const Triangle<T>& triangle, i64 i)
+    void find(const Triangle<T>& triangle, i64 i)
     {
         const T* const column = triangle.column(i);
         const R growth = triangle.colnorm[i];
@@ -101,12 +68,12 @@ public:
         }
         if (i == 0) return;
         core::axpy(i, -v[i] * triangle.tfactor, column, 1, v, 1);
-        bound = largest_magnitude(i, v);
+        bound = core::largest_magnitude(i, v);
     }
 
-    // The same for the conjugate transpose: entry k is found from those before it. The block starts at row
-    // and column `start` of the triangle, while the column bounds are counted from its own start.
-    void substitute_conjugate(const Triangle<T>& triangle, i64 start, i64 k)
+    // The same for the conjugate transpose, where entry k is found from those before it. The column's block
+    // starts at the triangle's row `start`, but the column bounds are counted from the block's own start.
+    void find_conjugate(const Triangle<T>& triangle, i64 start, i64 k)
     {
         const T* const column = triangle.column(start + k) + start;
         const T divisor = conjugate(diagonal(column[k])) * triangle.tfactor;
@@ -117,7 +84,7 @@ public:
             shrunk *= R(0.5);
             if (const R size = magnitude(divisor); size > 1) {
                 shrunk = std::min(R(1), shrunk * size);
-                factor = quotient(factor, divisor);
+                factor /= divisor;
                 divided = true;
             }
             if (shrunk < 1) {
@@ -125,11 +92,13 @@ public:
                 bound *= shrunk;
             }
         }
-        const T sum = scaled_dot(k, column, factor, v);
         if (divided) {
-            v[k] = quotient(v[k], divisor) - sum;
+            // The plain sum may overflow here.
+            T sum = 0;
+            for (i64 i = 0; i < k; ++i) sum += product(product(conjugate(column[i]), factor), v[i]);
+            v[k] = v[k] / divisor - sum;
         } else {
-            v[k] -= sum;
+            v[k] -= factor * core::dotc(k, column, 1, v, 1);
             divide(k, divisor, 1);
         }
         bound = std::max(bound, magnitude(v[k]));
@@ -166,7 +135,7 @@ private:
             shrink(shrunk);
             bound *= shrunk;
         }
-        v[i] = quotient(v[i], divisor);
+        v[i] = v[i] / divisor;
     }
 
     T* v = nullptr;
@@ -194,20 +163,21 @@ void latrsm_uxny(char trans, i64 n, i64 nrhs, const T* a, i64 lda, T* x, i64 ldx
     // or the trailing part for the j-th from the left.
     const auto solve = [&](Slice systems) {
         ScaledColumn<T> columns[columns_together];
+        const i64 first = systems.first;
         for (i64 s = 0; s < systems.size; ++s) {
-            const i64 j = systems.first + s, c = conjugated ? j : nrhs - 1 - j;
+            const i64 j = first + s, c = conjugated ? j : nrhs - 1 - j;
             T* const start = x + c * ldx + (conjugated ? j : 0);
             columns[s] = ScaledColumn<T>(std::max<i64>(n - j, 0), start, scale + c, shift[c], diagmin);
         }
-        if (conjugated)
-            for (i64 row = systems.first; row < n; ++row)
-                for (i64 s = 0; s < std::min(systems.size, row + 1 - systems.first); ++s)
-                    columns[s].substitute_conjugate(triangle, systems.first + s, row - systems.first - s);
-        else
-            for (i64 row = n - systems.first - 1; row >= 0; --row)
-                for (i64 s = 0; s < systems.size && row < columns[s].order; ++s) columns[s].substitute(triangle, row);
-        if (conjugated)
-            for (i64 s = 0; s < systems.size; ++s) scale[systems.first + s] /= tfactor;
+        if (!conjugated) {
+            for (i64 row = n - first - 1; row >= 0; --row)
+                for (i64 s = 0; s < systems.size && row < columns[s].order; ++s) columns[s].find(triangle, row);
+            return;
+        }
+        for (i64 row = first; row < n; ++row)
+            for (i64 s = 0; s < systems.size && first + s <= row; ++s)
+                columns[s].find_conjugate(triangle, first + s, row - first - s);
+        for (i64 s = 0; s < systems.size; ++s) scale[first + s] /= tfactor;
     };
 
     const i64 threads = vok_serv_get_max_threads();
@@ -232,7 +202,7 @@ template <class T> Real<T> nrmmax(i64 m, i64 n, const T* a, i64 lda, Real<T>* wo
     if (lwork < n) {
         Real<T> largest = 0;
         for (i64 j = 0; j < n && !std::isnan(largest); ++j) {
-            const Real<T> column = largest_magnitude(m, a + j * lda);
+            const Real<T> column = core::largest_magnitude(m, a + j * lda);
             if (!(column <= largest)) largest = column;
         }
         return largest;
@@ -242,7 +212,8 @@ template <class T> Real<T> nrmmax(i64 m, i64 n, const T* a, i64 lda, Real<T>* wo
     const i64 pieces = threads > 1 ? pieces_for(n, least_columns, 4 * threads) : 1;
     run_parallel(pieces, [=](i64 piece) {
         const Slice columns = slice_even(n, pieces, piece);
-        for (i64 j = columns.first; j < columns.first + columns.size; ++j) work[j] = largest_magnitude(m, a + j * lda);
+        for (i64 j = columns.first; j < columns.first + columns.size; ++j)
+            work[j] = core::largest_magnitude(m, a + j * lda);
     });
     return core::lange('M', n, 1, work, std::max<i64>(n, 1), static_cast<Real<T>*>(nullptr));
 }

@@ -18,6 +18,7 @@
 #include "common/parallel.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
+#include "lapack/eigen_vectors.hpp"
 
 namespace vok::lapack {
 
@@ -140,12 +141,12 @@ private:
         const R enough = std::sqrt(R(0.1) / R(size)), pivot = std::abs(diagonal[size - 1]);
         int growths = 0;
         for (int solves = 0; solves < most_solves; ++solves) {
-            const R largest = std::abs(x[core::amax(size, x, 1) - 1]);
+            const R largest = core::largest_magnitude(size, x);
             core::scal(size, R(size) * norm * std::max(eps, pivot) / largest, x, 1);
             core::lagts(-1, size, diagonal, above, below, second, work.integers, x, &tolerance, &ignored);
             if (j > cluster.first)
                 project(size, z + first + cluster.first * ldz, j - cluster.first, x, work.projection);
-            if (std::abs(x[core::amax(size, x, 1) - 1]) >= enough && ++growths == wanted_growths) return true;
+            if (core::largest_magnitude(size, x) >= enough && ++growths == wanted_growths) return true;
         }
         return false;
     }
