@@ -2,9 +2,12 @@
 // arguments, singular members and missing memory. Everything runs with integers of both widths.
 #include "lapack_batch_calls.hpp"
 
+#include <vok/core_lapack.h>
+
 #include <atomic>
 #include <functional>
 #include <string>
+#include <tuple>
 
 #include "lapack/batch.hpp"
 #include "support.hpp"
@@ -306,6 +309,143 @@ TYPED_TEST(LapackBatch, InvertsGroups)
     });
 }
 
+// The reference solves with op(A) written out. Tiny elements take another road, and a zero column is reported.
+TYPED_TEST(LapackBatch, LeastSquaresAndShortestSolutions)
+{
+    using T = TypeParam;
+    with_both_widths([]<class I>(I) {
+        for (const auto& [rows, columns, scale] :
+             {std::tuple{20, 7, 1.}, {7, 20, 1.}, {64, 64, 1.}, {80, 30, 1.}, {9, 5, 1e-33}, {5, 9, 1e-33}})
+            for (const char trans : {'N', 't', 'C'}) {
+                const I m = rows, n = columns, nrhs = 2, batch = 7, ldb = std::max(m, n) + 1, stride_b = ldb * nrhs;
+                Matrices<T> a(m, n, batch);
+                for (i64 matrix = 0; matrix < batch; ++matrix)
+                    for (i64 i = 0; i < std::min(m, n); ++i) a.at(matrix, i, i) += T(3);
+                for (T& x : a.elements) x *= Real<T>(scale);
+                const auto original = a;
+                const auto b = random_values<T>(stride_b * batch, 2);
+                auto x = b;
+                const I lda = I(a.ld), stride_a = I(a.stride);
+                std::vector<I> info(size_t(batch), -7);
+                batch::gels_batch_strided(&trans, &m, &n, &nrhs, a.data(), &lda, &stride_a, x.data(), &ldb, &stride_b,
+                                          &batch, info.data(), flag<I>);
+                ASSERT_EQ(info, std::vector<I>(size_t(batch), 0));
+
+                a = original;
+                const i64 high = trans == 'N' ? m : n, wide = trans == 'N' ? n : m;
+                std::vector<T> operation(size_t(m * n)), work(10000);
+                for (i64 matrix = 0; matrix < batch; ++matrix) {
+                    for (i64 j = 0; j < wide; ++j)
+                        for (i64 i = 0; i < high; ++i)
+                            operation[size_t(i + j * high)] = operated(a, trans == 't' ? 'T' : trans, matrix, i, j);
+                    std::vector<T> expected(b.begin() + matrix * stride_b, b.begin() + (matrix + 1) * stride_b);
+                    i64 status;
+                    core::gels('N', high, wide, nrhs, operation.data(), high, expected.data(), ldb, work.data(), 10000,
+                               &status);
+                    for (i64 j = 0; j < nrhs; ++j)
+                        for (i64 i = 0; i < wide; ++i)
+                            ASSERT_TRUE(
+                                std::abs(x[size_t(matrix * stride_b + i + j * ldb)] - expected[size_t(i + j * ldb)]) *
+                                    Real<T>(scale) <=
+                                100 * tolerance<T>(m + n))
+                                << m << " by " << n << ' ' << trans << " matrix " << matrix << " row " << i;
+                }
+            }
+    });
+}
+
+TYPED_TEST(LapackBatch, LeastSquaresReportDependentColumns)
+{
+    using T = TypeParam;
+    Matrices<T> a(8, 4, 3);
+    for (i64 i = 0; i < 8; ++i) a.at(1, i, 2) = T(0);
+    auto b = random_values<T>(24);
+    const i64 m = 8, n = 4, nrhs = 1, batch = 3;
+    std::vector<i64> info(3, -7);
+    batch::gels_batch_strided("N", &m, &n, &nrhs, a.data(), &a.ld, &a.stride, b.data(), &m, &m, &batch, info.data(), 0);
+    EXPECT_EQ(info, (std::vector<i64>{0, 3, 0}));
+}
+
+// U * S * V^H differs from A by what was left out, whose norm is reported.
+TYPED_TEST(LapackBatch, KeepsTheLargestSingularValues)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    with_both_widths([]<class I>(I) {
+        for (const auto& [rows, columns] : {std::pair{12, 7}, {5, 9}})
+            for (const I keep : {0, 1, 2}) {
+                const I m = rows, n = columns, batch = 5, count = std::min(m, n), opts[] = {keep, 0, 0, 1};
+                Matrices<T> a(m, n, batch), u(m, m, batch), vt(n, n, batch);
+                const auto original = a;
+                const I lda = I(a.ld), stride_a = I(a.stride), ldu = I(u.ld), stride_u = I(u.stride), ldvt = I(vt.ld),
+                        stride_vt = I(vt.stride), none = 0;
+                std::vector<I> ranks{3, 0, -5, I(count + 1), 2}, info(size_t(batch), -7);
+                std::vector<R> s(size_t(batch * count)), aux(size_t(batch), nan_value<R>());
+                const R tol = R(0.5);
+                T work = 0;
+                batch::gesvda_batch_strided(opts, ranks.data(), &m, &n, a.data(), &lda, &stride_a, s.data(), &count,
+                                            u.data(), &ldu, &stride_u, vt.data(), &ldvt, &stride_vt, &tol, aux.data(),
+                                            &work, &none, &batch, info.data(), flag<I>);
+                ASSERT_EQ(info, std::vector<I>(size_t(batch), 0));
+                ASSERT_EQ(a.elements, original.elements);
+                if (keep == 0) {
+                    ASSERT_EQ(ranks, (std::vector<I>{3, 0, count, count, 2}));
+                }
+                for (i64 matrix = 0; matrix < batch; ++matrix) {
+                    const R* const values = &s[size_t(matrix * count)];
+                    const i64 rank = ranks[size_t(matrix)];
+                    if (keep != 0) {
+                        ASSERT_GE(rank, 1);
+                        ASSERT_GT(values[rank - 1], keep == 1 ? tol * values[0] : tol);
+                    }
+                    R square = 0;
+                    for (i64 j = 0; j < n; ++j)
+                        for (i64 i = 0; i < m; ++i) {
+                            T entry = a.at(matrix, i, j);
+                            for (i64 l = 0; l < count; ++l)
+                                entry -= u.at(matrix, i, l) * values[l] * vt.at(matrix, l, j);
+                            square += std::norm(entry);
+                        }
+                    ASSERT_NEAR(std::sqrt(square), aux[size_t(matrix)], 10 * tolerance<T>(m * n));
+                }
+            }
+    });
+}
+
+TEST(LapackBatchArguments, SingularValuesReportInTheFirstStatusOnly)
+{
+    struct Case {
+        std::vector<std::pair<size_t, i64>> changed;  // position and value
+        i64 status, reported;
+    };
+    // Positions of the integers; -77 stands for a null pointer.
+    const std::vector<i64> right{0, 0, 4, 3, 0, 4, 12, 0, 3, 0, 4, 16, 0, 3, 9, 0, 0, 0, 0, 2};
+    const i64 null = -77;
+    const Case cases[] = {
+        {{{3, 0}, {4, -1}}, 0, 0}, {{{3, -1}, {4, -1}}, -3, 3}, {{{20, -2}}, -20, 20},         {{{6, 3}}, -6, 6},
+        {{{7, 11}}, -7, 7},        {{{9, 2}}, -9, 9},           {{{11, 3}}, -11, 11},          {{{12, 15}}, -12, 12},
+        {{{14, 2}}, -14, 14},      {{{15, 8}}, -15, 15},        {{{3, null}}, 4, 0},           {{{1, null}}, 4, 0},
+        {{{6, null}}, 4, 0},       {{{11, null}}, 4, 0},        {{{19, -1}, {6, null}}, 0, 0},
+    };
+    for (const Case& c : cases) {
+        auto values = right;
+        for (const auto& [position, value] : c.changed) values[position - 1] = value;
+        const auto at = [&](size_t position) { return values[position - 1] == null ? nullptr : &values[position - 1]; };
+        std::vector<double> a(24), s(6), u(32), vt(18), aux(2), work(1);
+        i64 opts[4] = {0, 0, 0, 1}, ranks[2] = {3, 3};
+        std::vector<i64> info{77, 77};
+        testing::internal::CaptureStderr();
+        vok_lapack_dgesvda_batch_strided(at(1) ? opts : nullptr, ranks, at(3), at(4), a.data(), at(6), at(7), s.data(),
+                                         at(9), u.data(), at(11), at(12), vt.data(), at(14), at(15), nullptr,
+                                         aux.data(), work.data(), at(19), at(20), info.data(), 0);
+        EXPECT_EQ(testing::internal::GetCapturedStderr(),
+                  c.reported
+                      ? "vok error: argument " + std::to_string(c.reported) + " of dgesvda_batch_strided is wrong\n"
+                      : "");
+        EXPECT_EQ(info, (std::vector<i64>{c.status, 77})) << c.changed[0].first;
+    }
+}
+
 TYPED_TEST(LapackBatch, ReportsMissingMemory)
 {
     using T = TypeParam;
@@ -331,7 +471,7 @@ TEST(LapackBatchShares, EveryMatrixIsDoneOnce)
         const auto cost = [&](i64 g) { return 100 + 1e6 * std::abs(random[size_t(999 - g)]); };
         std::vector<std::atomic<i32>> done(10000);
         std::vector<i64> group_of(done.size(), -1);
-        lapack::share_out(groups, size, cost, [&](i64 g, i64 i) {
+        lapack::share_out(8, groups, size, cost, [&](i64 g, i64 i) {
             ++done[size_t(i)];
             group_of[size_t(i)] = g;
         });
@@ -393,6 +533,12 @@ std::vector<Routine> strided_routines()
          [](auto& x, i64* info) {
              vok_lapack_dgetri_oop_batch_strided(&x[0], a, &x[2], &x[3], ipiv, &x[5], c, &x[7], &x[8], &x[9], info, 0);
          }},
+        {"dgels_batch_strided",
+         {0, 4, 2, 1, 0, 4, 8, 0, 4, 4, 3},
+         [](auto& x, i64* info) {
+             vok_lapack_dgels_batch_strided(trans + x[0], &x[1], &x[2], &x[3], a, &x[5], &x[6], b, &x[8], &x[9], &x[10],
+                                            info, 0);
+         }},
     };
 }
 
@@ -406,19 +552,35 @@ TEST(LapackBatchArguments, FirstWrongOneIsReportedAndStandsInEachStatus)
 {
     const i64 huge = i64(1) << 62;
     const std::vector<Breakage> breakages = {
-        {"dgetrf_batch_strided", {{8, -1}, {1, -1}}, 8}, {"dgetrf_batch_strided", {{2, -1}, {4, 0}}, 2},
-        {"dgetrf_batch_strided", {{1, -1}, {2, -1}}, 1}, {"dgetrf_batch_strided", {{1, 0}, {4, 0}}, 4},
-        {"dgetrf_batch_strided", {{5, 9}}, 5},           {"dgetrf_batch_strided", {{4, huge}, {2, 4}}, 5},
-        {"dgetrf_batch_strided", {{7, 1}}, 7},           {"dgetrfnp_batch_strided", {{6, -1}}, 6},
-        {"dgetrfnp_batch_strided", {{2, 0}, {5, 0}}, 5}, {"dpotrf_batch_strided", {{1, 1}, {2, -1}}, 1},
-        {"dpotrf_batch_strided", {{4, 1}}, 4},           {"dgetrs_batch_strided", {{1, 1}, {3, -1}}, 1},
-        {"dgetrs_batch_strided", {{3, -1}}, 3},          {"dgetrs_batch_strided", {{8, 1}, {10, 1}}, 8},
-        {"dgetrs_batch_strided", {{10, 1}}, 10},         {"dgetrs_batch_strided", {{11, 1}}, 11},
-        {"dgetrsnp_batch_strided", {{10, -1}}, 10},      {"dgetrsnp_batch_strided", {{8, 1}}, 8},
-        {"dgetrsnp_batch_strided", {{9, 1}}, 9},         {"dgetri_batch_strided", {{3, 1}}, 3},
-        {"dgetri_batch_strided", {{6, 1}}, 6},           {"dgetri_batch_strided", {{8, -2}}, 8},
-        {"dgetri_oop_batch_strided", {{6, 1}}, 6},       {"dgetri_oop_batch_strided", {{8, 1}, {9, 0}}, 8},
+        {"dgetrf_batch_strided", {{8, -1}, {1, -1}}, 8},
+        {"dgetrf_batch_strided", {{2, -1}, {4, 0}}, 2},
+        {"dgetrf_batch_strided", {{1, -1}, {2, -1}}, 1},
+        {"dgetrf_batch_strided", {{1, 0}, {4, 0}}, 4},
+        {"dgetrf_batch_strided", {{5, 9}}, 5},
+        {"dgetrf_batch_strided", {{4, huge}, {2, 4}}, 5},
+        {"dgetrf_batch_strided", {{7, 1}}, 7},
+        {"dgetrfnp_batch_strided", {{6, -1}}, 6},
+        {"dgetrfnp_batch_strided", {{2, 0}, {5, 0}}, 5},
+        {"dpotrf_batch_strided", {{1, 1}, {2, -1}}, 1},
+        {"dpotrf_batch_strided", {{4, 1}}, 4},
+        {"dgetrs_batch_strided", {{1, 1}, {3, -1}}, 1},
+        {"dgetrs_batch_strided", {{3, -1}}, 3},
+        {"dgetrs_batch_strided", {{8, 1}, {10, 1}}, 8},
+        {"dgetrs_batch_strided", {{10, 1}}, 10},
+        {"dgetrs_batch_strided", {{11, 1}}, 11},
+        {"dgetrsnp_batch_strided", {{10, -1}}, 10},
+        {"dgetrsnp_batch_strided", {{8, 1}}, 8},
+        {"dgetrsnp_batch_strided", {{9, 1}}, 9},
+        {"dgetri_batch_strided", {{3, 1}}, 3},
+        {"dgetri_batch_strided", {{6, 1}}, 6},
+        {"dgetri_batch_strided", {{8, -2}}, 8},
+        {"dgetri_oop_batch_strided", {{6, 1}}, 6},
+        {"dgetri_oop_batch_strided", {{8, 1}, {9, 0}}, 8},
         {"dgetri_oop_batch_strided", {{9, 3}}, 9},
+        {"dgels_batch_strided", {{9, 3}}, 9},
+        {"dgels_batch_strided", {{2, 2}, {3, 4}, {7, 16}, {9, 3}}, 9},
+        {"dgels_batch_strided", {{10, 3}}, 10},
+        {"dgels_batch_strided", {{2, 0}, {6, 0}}, 6},
     };
     const auto routines = strided_routines();
     for (const Breakage& breakage : breakages) {

@@ -13,19 +13,11 @@ template <class T> constexpr i64 leaf = std::max(4, Lanes<T>::count);
 
 template <class T> constexpr i64 half(i64 n) { return (n / 2 + leaf<T> - 1) / leaf<T> * leaf<T>; }
 
-template <class T> Real<T> magnitude(T x)
-{
-    if constexpr (is_complex<T>)
-        return std::abs(x.real()) + std::abs(x.imag());
-    else
-        return std::abs(x);
-}
-
 template <class T> void divide(i64 n, T* x, T divisor)
 {
     if (magnitude(divisor) >= std::numeric_limits<Real<T>>::min()) {
         const T factor = T(1) / divisor;
-        for (i64 i = 0; i < n; ++i) x[i] = times(x[i], factor);
+        for (i64 i = 0; i < n; ++i) x[i] = product(x[i], factor);
     } else {  // its reciprocal could overflow
         for (i64 i = 0; i < n; ++i) x[i] /= divisor;
     }
@@ -202,7 +194,7 @@ template <class T> i64 factor_cholesky(i64 n, T* a)
         column[j] = std::sqrt(square);
         divide(n - j - 1, column + j + 1, column[j]);
         for (i64 l = j + 1; l < n; ++l)
-            for (i64 i = l; i < n; ++i) column[i + (l - j) * ld<T>] -= times(column[i], conjugate(column[l]));
+            for (i64 i = l; i < n; ++i) column[i + (l - j) * ld<T>] -= product(column[i], conjugate(column[l]));
     }
     return 0;
 }

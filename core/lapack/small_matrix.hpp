@@ -3,43 +3,15 @@
 // nothing but whole vectors, and nothing is allocated, packed or locked.
 #pragma once
 
-#include <vok/types.h>
-
 #include <algorithm>
-#include <cmath>
 #include <cstddef>
 #include <cstring>
-#include <type_traits>
+
+#include "common/scalar.hpp"
 
 namespace vok::core::small {
 
 constexpr i64 limit = 64;  // rows and columns at the most
-
-template <class T> struct RealOf {
-    using type = T;
-};
-template <class R> struct RealOf<std::complex<R>> {
-    using type = R;
-};
-template <class T> using Real = typename RealOf<T>::type;
-template <class T> constexpr bool is_complex = !std::is_same_v<T, Real<T>>;
-
-template <class T> T conjugate(T x)
-{
-    if constexpr (is_complex<T>)
-        return {x.real(), -x.imag()};
-    else
-        return x;
-}
-
-// The product of std::complex looks for infinities each time, which the loops here can't afford.
-template <class T> T times(T x, T y)
-{
-    if constexpr (is_complex<T>)
-        return {x.real() * y.real() - x.imag() * y.imag(), x.real() * y.imag() + x.imag() * y.real()};
-    else
-        return x * y;
-}
 
 // Neighbouring elements of a column that are worked on at once.
 template <class T> struct Lanes {

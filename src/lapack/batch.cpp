@@ -2,6 +2,8 @@
 #include <vok/lapack_batch.h>
 
 #include "lapack/batch_factor.hpp"
+#include "lapack/batch_gels.hpp"
+#include "lapack/batch_gesvda.hpp"
 #include "lapack/batch_solve.hpp"
 
 extern "C" {

@@ -10,6 +10,7 @@
 
 #include "common/batch.hpp"
 #include "common/buffer.hpp"
+#include "common/crew.hpp"
 #include "common/parallel.hpp"
 #include "common/split.hpp"
 
@@ -34,13 +35,13 @@ inline bool overlap(i64 stride, i64 ld, i64 columns)
     return __builtin_mul_overflow(ld, columns, &size) || stride < std::max<i64>(1, size);
 }
 
-// Time that a piece of a batch should take at least, in nanoseconds, and that it need not exceed.
-constexpr double least_piece = 15e3, full_piece = 50e3;
+// The scheduler alone decides how many threads a batch gets; the cap of the calling thread holds for gels only.
+inline i64 all_threads() { return tbb::this_task_arena::max_concurrency(); }
 
 // Calls work(group, matrix) for all matrices, which are numbered through the groups. A matrix of a group
 // takes about cost(group) nanoseconds; the pieces take equally long, and end wherever that is.
 template <class Size, class Cost, class Work>
-void share_out(i64 groups, const Size& size, const Cost& cost, const Work& work)
+void share_out(i64 threads, i64 groups, const Size& size, const Cost& cost, const Work& work)
 {
     double total = 0;
     i64 matrices = 0;
@@ -48,10 +49,8 @@ void share_out(i64 groups, const Size& size, const Cost& cost, const Work& work)
         total += double(size(g)) * cost(g);
         matrices += size(g);
     }
-    const i64 threads = tbb::this_task_arena::max_concurrency();
-    const i64 wanted =
-        std::max(std::min(i64(total / least_piece), threads), std::min(i64(total / full_piece), 4 * threads));
-    const i64 pieces = std::clamp<i64>(wanted, 1, std::max<i64>(matrices, 1));
+    const Crew crew(threads);
+    const i64 pieces = pieces_lasting(total, matrices, crew.threads());
 
     run_parallel(pieces, [&](i64 piece) {
         const bool to_the_end = piece == pieces - 1;
@@ -94,10 +93,11 @@ public:
     }
 
     // Calls work(i), which returns the status of matrix i. One call takes about `cost` nanoseconds.
-    template <class Work> void run(double cost, const Work& work) const
+    template <class Work> void run(double cost, const Work& work, i64 threads = all_threads()) const
     {
         share_out(
-            1, [&](i64) { return size_; }, [&](i64) { return cost; }, [&](i64, i64 i) { info_.set(i, work(i)); });
+            threads, 1, [&](i64) { return size_; }, [&](i64) { return cost; },
+            [&](i64, i64 i) { info_.set(i, work(i)); });
     }
 
     static void report(const char* name, i64 position)
@@ -151,7 +151,8 @@ public:
     template <class Cost, class Work> void run(const Cost& cost, const Work& work) const
     {
         share_out(
-            groups_, [&](i64 g) { return sizes_[g]; }, cost, [&](i64 g, i64 i) { info_.set(i, work(g, i)); });
+            all_threads(), groups_, [&](i64 g) { return sizes_[g]; }, cost,
+            [&](i64 g, i64 i) { info_.set(i, work(g, i)); });
     }
 
 private:

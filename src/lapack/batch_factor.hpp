@@ -16,7 +16,7 @@ namespace small = core::small;
 // be searched, scaled or divided.
 template <class T> double duration(double products, double columns)
 {
-    return 30 * columns + products * (small::is_complex<T> ? 4 : 1) / 6;
+    return 30 * columns + products * (is_complex<T> ? 4 : 1) / 6;
 }
 
 template <class T> double lu_duration(i64 m, i64 n)

@@ -150,7 +150,7 @@ void getri_batch_strided(const char* name, i64 n, T* a, i64 lda, i64 stride_a, I
         T one;
         i64 status = 0;
         core::getri(n, static_cast<T*>(nullptr), lda, nullptr, &one, -1, &status);
-        work[0] = small::Real<T>(batch_size) * std::real(one);
+        work[0] = Real<T>(batch_size) * std::real(one);
         return;
     }
     if (batch.refuses({{lwork < -1, 8}})) return;

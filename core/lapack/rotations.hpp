@@ -1,0 +1,83 @@
+// Sequences of plane rotations, applied to a matrix strip by strip.
+#pragma once
+
+#include <vok/types.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace vok::core {
+
+// Rotation i turns lines i and i + 1 of a matrix, rows or columns. A sequence has n - 1 of them and runs
+// forward from the first or backward from the last one, which is the same as forward through the
+// mirrored matrix by the opposite angles.
+template <class T> class RotationSequences {
+public:
+    // Column 2j of cs holds the cosines of sequence j and column 2j + 1 its sines.
+    RotationSequences(bool forward, i64 n, i64 k, const T* cs, i64 ldcs)
+        : n_(n), k_(k), cs_(forward ? cs : cs + n - 2), ldcs_(ldcs), direction_(forward ? 1 : -1)
+    {
+    }
+
+    // Turns a strip of each line: `width` elements that lie next to each other. Lines are `step` apart.
+    template <int width> void apply(T* strip, i64 step) const
+    {
+        T* const first = direction_ > 0 ? strip : strip + (n_ - 1) * step;
+        i64 j = 0;
+        for (; j + depth <= k_; j += depth) sweep<width, depth>(j, first, direction_ * step);
+        for (; j < k_; ++j) sweep<width, 1>(j, first, direction_ * step);
+    }
+
+private:
+    // So many sequences go over the lines in one sweep, each a line behind the one before it.
+    static constexpr int depth = 4;
+
+    template <int width, int together> void sweep(i64 j, T* lines, i64 step) const
+    {
+        constexpr int bytes = std::min(32, width * int(sizeof(T))), lanes = bytes / int(sizeof(T)),
+                      vectors = width / lanes;
+        typedef T Vector __attribute__((vector_size(bytes)));
+        // Copies, which the compiler knows to be safe from the writes to the strip.
+        const i64 n = n_, direction = direction_;
+        const T sign = T(direction_);
+        const T *cosines[together], *sines[together];
+        for (int s = 0; s < together; ++s) {
+            cosines[s] = cs_ + 2 * (j + s) * ldcs_;
+            sines[s] = cosines[s] + ldcs_;
+        }
+
+        // A sequence has turned the line it carries with the one before, and still has to turn it with the next.
+        Vector carried[together][vectors] = {};
+        const auto pass = [&]<bool edge>(i64 i) __attribute__((always_inline))
+        {
+            Vector line[vectors] = {};
+            for (int v = 0; v < vectors && (!edge || i < n); ++v)
+                std::memcpy(&line[v], lines + i * step + v * lanes, bytes);
+            for (int s = 0; s < together; ++s) {
+                const i64 rotation = i - 1 - s;
+                const bool exists = !edge || (rotation >= 0 && rotation < n - 1);
+                const T cosine = exists ? cosines[s][direction * rotation] : T(1);
+                const T sine = exists ? sign * sines[s][direction * rotation] : T(0);
+                for (int v = 0; v < vectors; ++v) {
+                    const Vector done = cosine * carried[s][v] + sine * line[v];
+                    carried[s][v] = cosine * line[v] - sine * carried[s][v];
+                    line[v] = done;
+                }
+            }
+            const i64 last = i - together;
+            for (int v = 0; v < vectors && (!edge || (last >= 0 && last < n)); ++v)
+                std::memcpy(lines + last * step + v * lanes, &line[v], bytes);
+        };
+        const i64 end = n + together, inner = std::min<i64>(together, end);
+        i64 i = 0;
+        for (; i < inner; ++i) pass.template operator()<true>(i);
+        for (; i < n; ++i) pass.template operator()<false>(i);
+        for (; i < end; ++i) pass.template operator()<true>(i);
+    }
+
+    i64 n_, k_;
+    const T* cs_;
+    i64 ldcs_, direction_;
+};
+
+}  // namespace vok::core
