@@ -1,11 +1,39 @@
-// Transpositions against a plain parallel copy of the same memory.
+// Fourier transforms on all threads against one; transpositions against a plain parallel copy of the same
+// memory.
+#include <memory>
+
 #include "common/parallel.hpp"
 #include "common/split.hpp"
+#include "service/threads.hpp"
 #include "support.hpp"
 #include "transforms/threaded.hpp"
 
 namespace vok::bench {
 namespace {
+
+void fourier(benchmark::State& state, const std::vector<i64>& lengths)
+{
+    const std::unique_ptr<vok_dft_descriptor, void (*)(vok_dft_descriptor*)> descriptor(
+        vok_dft_create_descriptor(i32(lengths.size()), lengths.data(), 0, VOK_DFT_IN_PLACE, vok_dft_bless_node_thr),
+        vok_dft_free_descriptor);
+    i64 points = 1;
+    for (const i64 length : lengths) points *= length;
+    descriptor->node->user_forward_scale = 1 / std::sqrt(double(points));
+    vok_dft_commit_node_d_c2c_md_omp(descriptor->node);
+    auto x = test::random_values<std::complex<double>>(points);
+    const auto run = [&] { vok_dft_compute_forward_z_par(descriptor.get(), x.data(), nullptr); };
+    speedup(state, run, [&] {
+        const ThreadCap cap(1);
+        run();
+    });
+}
+
+BENCHMARK_CAPTURE(fourier, cube, std::vector<i64>{256, 256, 256})->Apply(settings);
+BENCHMARK_CAPTURE(fourier, square, std::vector<i64>{4096, 4096})->Apply(settings);
+BENCHMARK_CAPTURE(fourier, odd_square, std::vector<i64>{3375, 5000})->Apply(settings);
+BENCHMARK_CAPTURE(fourier, line, std::vector<i64>{1 << 24})->Apply(settings);
+BENCHMARK_CAPTURE(fourier, small_square, std::vector<i64>{100, 100})->Apply(settings);
+BENCHMARK_CAPTURE(fourier, short_line, std::vector<i64>{1024})->Apply(settings);
 
 template <class T> void copy_in_parallel(const std::vector<T>& from, std::vector<T>& to)
 {

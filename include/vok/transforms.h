@@ -1,4 +1,16 @@
-/* Transposition of many matrices at once, callable from C and C++. core_trans.h says what becomes of
+/* Fourier transforms and transpositions on all threads, callable from C and C++.
+ *
+ * A transform of 256^3 complex values in place:
+ *
+ *   const int64_t lengths[] = {256, 256, 256};
+ *   vok_dft_descriptor* cube = vok_dft_create_descriptor(3, lengths, 0, VOK_DFT_IN_PLACE, vok_dft_bless_node_thr);
+ *   int32_t status = vok_dft_commit_node_d_c2c_md_omp(cube->node);
+ *   if (status == 0) status = vok_dft_compute_forward_z_par(cube, data, 0);
+ *   vok_dft_free_descriptor(cube);
+ *
+ * A committed descriptor serves any number of threads at once.
+ *
+ * Transposition of many matrices at once, callable from C and C++. core_trans.h says what becomes of
  * each matrix; the letters and numbers mean the same here.
  *
  * Groups: the matrices of a group share their parameters, which stand at the group's place in trans,
@@ -12,6 +24,7 @@
 #ifndef VOK_TRANSFORMS_H
 #define VOK_TRANSFORMS_H
 
+#include <vok/core_dft.h>
 #include <vok/signature.h>
 
 #ifdef __cplusplus
@@ -25,6 +38,58 @@ extern "C" {
 #undef ROUTINE
 #undef VOK_NAME
 #undef VOK_FILE
+
+/* Commits a descriptor's node: d or s for the precision, c2c or r2c for complex or real input, 1d or md.
+ * Returns 0 or one of the statuses in core_dft.h. */
+int32_t vok_dft_commit_node_d_c2c_1d_omp(vok_dft_node* node);
+int32_t vok_dft_commit_node_d_c2c_md_omp(vok_dft_node* node);
+int32_t vok_dft_commit_node_d_r2c_1d_omp(vok_dft_node* node);
+int32_t vok_dft_commit_node_d_r2c_md_omp(vok_dft_node* node);
+int32_t vok_dft_commit_node_s_c2c_1d_omp(vok_dft_node* node);
+int32_t vok_dft_commit_node_s_c2c_md_omp(vok_dft_node* node);
+int32_t vok_dft_commit_node_s_r2c_1d_omp(vok_dft_node* node);
+int32_t vok_dft_commit_node_s_r2c_md_omp(vok_dft_node* node);
+
+/* Transforms with a committed descriptor, in place and out of place, one pair for each row of dft.inc:
+ * c and z complex, s and d packed real (Re 0, Re 1, Im 1, Re 2, ...), two letters from one type to the
+ * other. In place between two types, the second buffer isn't used. `extra` is handed on to the kernel,
+ * which ignores it. */
+#define IN_PLACE_AND_OUT(direction, letters, type)                                                               \
+    int32_t vok_dft_compute_##direction##_##letters##_par(const vok_dft_descriptor* handle, type* data, void* extra); \
+    int32_t vok_dft_compute_##direction##_##letters##_out_par(const vok_dft_descriptor* handle, type* input,     \
+                                                              type* output, void* extra);
+#define BETWEEN_TYPES(direction, letters, from, to)                                                              \
+    int32_t vok_dft_compute_##direction##_##letters##_par(const vok_dft_descriptor* handle, from* data, to* second, \
+                                                          void* extra);                                          \
+    int32_t vok_dft_compute_##direction##_##letters##_out_par(const vok_dft_descriptor* handle, from* input,     \
+                                                              to* output, void* extra);
+#include <vok/dft.inc>
+#undef IN_PLACE_AND_OUT
+#undef BETWEEN_TYPES
+
+/* A one-dimensional transform in two sweeps, for a node that vok_dft_plan_four_step has prepared. */
+int32_t vok_dft_c1d_via_2d_f(vok_complex8* input, vok_complex8* output, vok_dft_node* node);
+int32_t vok_dft_c1d_via_2d_b(vok_complex8* input, vok_complex8* output, vok_dft_node* node);
+int32_t vok_dft_z1d_via_2d_f(vok_complex16* input, vok_complex16* output, vok_dft_node* node);
+int32_t vok_dft_z1d_via_2d_b(vok_complex16* input, vok_complex16* output, vok_dft_node* node);
+
+/* Fills a node's table of threading hooks, once. */
+void vok_dft_bless_node_thr(vok_dft_node* node);
+
+/* Whether the number of threads may change between calls: always 1. */
+int32_t vok_pds_lp64_get_dynamic_vavoviv(void);
+
+/* Places where the core calls the threading layer and this one has nothing to do. Callers may pass
+ * anything; the second group returns 0. */
+void vok_cfft_dsoi_free_par(void);
+void vok_pds_metis_createcoarsegraph_omp(void);
+void vok_pds_metis_createcoarsegraphnomask_omp(void);
+void vok_pds_lp64_metis_createcoarsegraph_omp(void);
+void vok_pds_lp64_metis_createcoarsegraphnomask_omp(void);
+int32_t vok_trans_vok_cimatcopy_square_t_par(void);
+int32_t vok_trans_vok_dimatcopy_square_t_par(void);
+int32_t vok_trans_vok_simatcopy_square_t_par(void);
+int32_t vok_trans_vok_zimatcopy_square_t_par(void);
 
 #ifdef __cplusplus
 }

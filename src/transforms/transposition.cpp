@@ -3,24 +3,15 @@
 
 #include <vok/transforms.h>
 
+#include "common/batch.hpp"
+
 namespace vok::trans {
 
-// The integers of a grouped batch, in arrays of either width.
-struct Integers {
-    const void* data;
-    i32 width;
-
-    i64 operator[](i64 i) const
-    {
-        return width == 1 ? i64(static_cast<const i32*>(data)[i]) : static_cast<const i64*>(data)[i];
-    }
-};
-
-// Calls body(group, matrix) for each matrix of a grouped batch. A negative size counts as 0.
+// Runs the task that make(group, matrix) gives for each matrix of a grouped batch. A negative size counts as 0.
 template <class Task, class Make>
-void run_groups(i64 groups, Integers rows, Integers cols, Integers sizes, const Make& make)
+void run_groups(i64 groups, i32 int_width, Integers rows, Integers cols, Integers sizes, const Make& make)
 {
-    if (sizes.width < 0 || sizes.width > 2) return;
+    if (int_width < 0 || int_width > 2) return;
     i64 count = 0, values = 0;
     for (i64 group = 0; group < groups; ++group) {
         const i64 size = std::max<i64>(sizes[group], 0);
@@ -54,8 +45,9 @@ template <class T>
 void imatcopy_batch_par(char ordering, const char* trans, const void* rows, const void* cols, const T* alpha, T** ab,
                         const void* lda, const void* ldb, uint64_t group_count, const void* group_size, i32 width)
 {
-    const Integers m{rows, width}, n{cols, width}, before{lda, width}, after{ldb, width};
-    run_groups<Replacement<T>>(i64(group_count), m, n, {group_size, width}, [&](i64 g, i64 matrix) {
+    const bool narrow = width == 1;
+    const Integers m{rows, narrow}, n{cols, narrow}, before{lda, narrow}, after{ldb, narrow};
+    run_groups<Replacement<T>>(i64(group_count), width, m, n, {group_size, narrow}, [&](i64 g, i64 matrix) {
         return Replacement<T>{m[g], n[g], alpha[g], {ordering, trans[g], ab[matrix], before[g]}, after[g]};
     });
 }
@@ -65,8 +57,9 @@ void omatcopy_batch_par(char ordering, const char* trans, const void* rows, cons
                         const T** a, const void* lda, T** b, const void* ldb, uint64_t group_count,
                         const void* group_size, i32 width)
 {
-    const Integers m{rows, width}, n{cols, width}, ld{lda, width}, target_ld{ldb, width};
-    run_groups<Copy<T>>(i64(group_count), m, n, {group_size, width}, [&](i64 g, i64 matrix) {
+    const bool narrow = width == 1;
+    const Integers m{rows, narrow}, n{cols, narrow}, ld{lda, narrow}, target_ld{ldb, narrow};
+    run_groups<Copy<T>>(i64(group_count), width, m, n, {group_size, narrow}, [&](i64 g, i64 matrix) {
         return copy_task(ordering, trans[g], m[g], n[g], alpha[g], a[matrix], ld[g], 1, b[matrix], target_ld[g], 1);
     });
 }

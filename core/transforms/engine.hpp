@@ -1,0 +1,142 @@
+// What a committed node holds for its length, and how the sweeps over its lines share the threads.
+#pragma once
+
+#include <vok/core_dft.h>
+
+#include "common/buffer.hpp"
+#include "common/split.hpp"
+#include "transforms/lines.hpp"
+
+namespace vok::core::fft {
+
+struct Engine {
+    virtual ~Engine() = default;
+};
+
+template <class R> struct EngineOf : Engine {
+    EngineOf(i64 length, i64 lines) : plan(length)
+    {
+        if (lines < lanes<R> && SingleLine<R>::cut(length) >= lanes<R>)
+            single = std::make_unique<SingleLine<R>>(length);
+    }
+
+    Plan<R> plan;
+    std::unique_ptr<SingleLine<R>> single;  // when there are too few lines to fill the lanes
+};
+
+template <class R> const EngineOf<R>& engine_of(const vok_dft_node& node)
+{
+    return static_cast<const EngineOf<R>&>(*static_cast<const Engine*>(node.engine));
+}
+
+// Calls body(first, last) for shares of `items` on the threads that the node's hooks offer. The body
+// returns a status.
+template <class Body> i32 share(const vok_dft_node& node, i64 items, const Body& body)
+{
+    if (items < 1) return 0;
+    const vok_dft_thread_hooks* hooks = node.hooks;
+    if (!hooks || !hooks->run || !hooks->get_max_threads) return body(i64(0), items);
+    struct Context {
+        const Body& body;
+        i64 items;
+    } context{body, items};
+    const auto part = [](i64 number, i64 parts, void* data) -> i64 {
+        const Context& own = *static_cast<Context*>(data);
+        const Slice share = slice_even(own.items, parts, number);
+        return own.body(share.first, share.first + share.size);
+    };
+    // More parts than threads, so that the faster cores take more of them.
+    const i64 threads = hooks->get_max_threads();
+    return i32(hooks->run(threads > 1 ? std::min(items, 4 * threads) : 1, part, &context));
+}
+
+// A dimension, as the input and the output run through it.
+struct Axis {
+    i64 length, in, out;
+};
+
+// Lines side by side fill the lanes; `rows` of such neighbours make up the rest. All dimensions but the
+// transformed one are put together where their strides allow it.
+class LineSet {
+public:
+    explicit LineSet(std::vector<Axis> axes)
+    {
+        std::erase_if(axes, [](const Axis& axis) { return axis.length == 1; });
+        std::stable_sort(axes.begin(), axes.end(), [](const Axis& a, const Axis& b) { return a.out < b.out; });
+        for (const Axis& axis : axes) {
+            Axis* last = axes_.empty() ? nullptr : &axes_.back();
+            if (last && axis.in == last->in * last->length && axis.out == last->out * last->length)
+                last->length *= axis.length;
+            else
+                axes_.push_back(axis);
+        }
+        if (axes_.empty()) axes_.push_back({1, 1, 1});
+        for (size_t i = 1; i < axes_.size(); ++i) rows_ *= axes_[i].length;
+    }
+
+    const Axis& neighbours() const { return axes_.front(); }
+    i64 rows() const { return rows_; }
+
+    // Where a row starts in the input and the output.
+    std::pair<i64, i64> start(i64 row) const
+    {
+        i64 in = 0, out = 0;
+        for (size_t i = 1; i < axes_.size(); ++i) {
+            in += row % axes_[i].length * axes_[i].in;
+            out += row % axes_[i].length * axes_[i].out;
+            row /= axes_[i].length;
+        }
+        return {in, out};
+    }
+
+    // Calls body(in, out, count, workspace) for groups of up to `width` neighbouring lines, where in and out
+    // are the places of the first one.
+    template <class R, class Body>
+    i32 each_group(const vok_dft_node& node, i64 width, i64 workspace_points, const Body& body) const
+    {
+        const i64 groups = ceil_div(neighbours().length, width);
+        return share(node, groups * rows_, [&](i64 first, i64 last) -> i32 {
+            const Buffer<Point<R>> workspace(workspace_points);
+            if (!workspace) return VOK_DFT_NO_MEMORY;
+            for (i64 item = first; item < last; ++item) {
+                const auto [in, out] = start(item / groups);
+                const i64 line = item % groups * width;
+                body(in + line * neighbours().in, out + line * neighbours().out,
+                     std::min(width, neighbours().length - line), workspace.data());
+            }
+            return 0;
+        });
+    }
+
+private:
+    std::vector<Axis> axes_;
+    i64 rows_ = 1;
+};
+
+// Sweeps over all lines along `along`, from x to y.
+template <class R>
+i32 sweep_lines(const vok_dft_node& node, const Sweep<R>& sweep, Axis along, const LineSet& set, std::complex<R>* x,
+                std::complex<R>* y)
+{
+    return set.template each_group<R>(node, lanes<R>, sweep.workspace(),
+                                      [&](i64 in, i64 out, i64 count, Point<R>* workspace) {
+                                          sweep.run({x + in, along.in, set.neighbours().in},
+                                                    {y + out, along.out, set.neighbours().out}, 0, count, workspace);
+                                      });
+}
+
+// A set of neighbouring lines, as the sweeps of a long transform have them. Their numbers count for the
+// roots, so each group starts at its own.
+template <class R>
+i32 sweep_neighbours(const vok_dft_node& node, const Sweep<R>& sweep, Lines<R> from, Lines<R> to, i64 lines)
+{
+    return share(node, ceil_div(lines, lanes<R>), [&](i64 first, i64 last) -> i32 {
+        const Buffer<Point<R>> workspace(sweep.workspace());
+        if (!workspace) return VOK_DFT_NO_MEMORY;
+        for (i64 line = first * lanes<R>; line < std::min(last * lanes<R>, lines); line += lanes<R>)
+            sweep.run(from, to, line, std::min(lanes<R>, lines - line), workspace.data());
+        return 0;
+    });
+}
+
+}  // namespace vok::core::fft
