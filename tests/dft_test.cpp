@@ -89,12 +89,12 @@ protected:
         i64 stride = 1;
         for (const i64 n : lengths) {
             const auto before = values;
+            std::vector<std::complex<double>> roots;
+            for (i64 j = 0; j < n; ++j) roots.push_back(std::polar(1.0, -2 * M_PI * double(j) / double(n)));
             for (i64 at = 0; at < i64(values.size()); ++at) {
                 const i64 k = at / stride % n;
                 std::complex<double> sum = 0;
-                for (i64 j = 0; j < n; ++j)
-                    sum += before[size_t(at + (j - k) * stride)] *
-                           std::polar(1.0, -2 * M_PI * double(j * k % n) / double(n));
+                for (i64 j = 0; j < n; ++j) sum += before[size_t(at + (j - k) * stride)] * roots[size_t(j * k % n)];
                 values[size_t(at)] = sum;
             }
             stride *= n;
@@ -113,9 +113,9 @@ protected:
 using RealTypes = testing::Types<float, double>;
 TYPED_TEST_SUITE(Dft, RealTypes);
 
-// One line, several, primes on both sides of what has its own step, and dimensions of length 1.
-const Lengths shapes[] = {{1},    {2},    {15},       {64},      {49},     {31},          {37},   {101},
-                          {1000}, {2310}, {8, 4, 16}, {6, 1, 3}, {37, 10}, {12, 9, 5, 2}, {1, 21}};
+// Primes on both sides of what has its own step, dimensions of length 1, and a size for several threads.
+const Lengths shapes[] = {{1},    {2},    {15},       {64},      {49},     {31},          {37},    {101},
+                          {1000}, {2310}, {8, 4, 16}, {6, 1, 3}, {37, 10}, {12, 9, 5, 2}, {1, 21}, {300, 210}};
 
 TYPED_TEST(Dft, ComplexAgreesWithSumsAndComesBack)
 {
@@ -222,11 +222,12 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
     EXPECT_EQ(Routines<R>::backward(plane, x.data()), VOK_DFT_NOT_SUPPORTED);
 }
 
+// Against the ordinary transform, which the tests above compare with sums.
 TYPED_TEST(Dft, LongLinesInTwoSweeps)
 {
     using R = TypeParam;
     using C = std::complex<R>;
-    for (const auto& [len1, len2] : {std::pair<i64, i64>{17, 12}, {16, 9}, {1, 5}, {32, 64}})
+    for (const auto& [len1, len2] : {std::pair<i64, i64>{17, 12}, {16, 9}, {1, 5}, {160, 250}})
         for (const i32 mode : {0, 1, -1})
             for (const i32 placement : {VOK_DFT_IN_PLACE, VOK_DFT_OUT_OF_PLACE}) {
                 SCOPED_TRACE(testing::Message() << len1 << 'x' << len2 << " mode " << mode << ' ' << placement);
@@ -238,8 +239,8 @@ TYPED_TEST(Dft, LongLinesInTwoSweeps)
                 ASSERT_EQ(Routines<R>::commit(node, false), 0);
                 ASSERT_EQ(vok_dft_plan_four_step(node, len1, len2, mode), 0);
                 const auto x = random_values<C>(n);
-                auto spectrum = this->expected({n}, x);
-                for (C& value : spectrum) value *= R(0.5);
+                auto spectrum = x;
+                ASSERT_EQ(Routines<R>::forward(descriptor, spectrum.data()), 0);
                 const auto there_and_back = [&, mode = mode] {
                     auto input = x, output = x;
                     auto& result = placement == VOK_DFT_IN_PLACE ? input : output;

@@ -117,11 +117,11 @@ template <class R> struct RealSweep {
         const Axis along = axes[0], neighbours = set.neighbours();
         const i64 n = plan.length(), half = n / 2 + 1;
         return set.template each_group<R>(
-            top, 2 * lanes<R>, 2 * plan.room() + 2 * half, [&](i64 in, i64 out, i64 count, Point<R>* points) {
+            top, n, 2 * lanes<R>, 2 * plan.room() + 2 * half, [&](i64 in, i64 out, i64 count, Point<R>* points) {
                 Point<R>*const spare = points + plan.room(), *const a = spare + plan.room(), *const b = a + half;
                 const i64 count_a = std::min(count, lanes<R>), count_b = count - count_a;
                 if constexpr (std::is_same_v<From, R>) {
-                    load_real(x + in, along.in, neighbours.in, count, points);
+                    load_real(n, x + in, along.in, neighbours.in, count, points);
                     const Point<R>* result = plan.run(direction, points, spare);
                     split_spectrum(n, result, a, b);
                     for (i64 k = 0; k < 2 * half; ++k) a[k] = a[k] * scale;
@@ -135,27 +135,9 @@ template <class R> struct RealSweep {
                     mix_spectra(n, a, b, points);
                     Point<R>* const result = plan.run(direction, points, spare);
                     for (i64 k = 0; k < n; ++k) result[k] = result[k] * scale;
-                    store_real(result, y + out, along.out, neighbours.out, count);
+                    store_real(n, result, y + out, along.out, neighbours.out, count);
                 }
             });
-    }
-
-    void load_real(const R* x, i64 step, i64 distance, i64 count, Point<R>* points) const
-    {
-        const i64 n = plan.length();
-        R* const values = reinterpret_cast<R*>(points);
-        if (count == 2 * lanes<R> && step == 1) return trans::transpose(n, count, x, distance, values, count);
-        std::fill_n(points, n, Point<R>{});
-        for (i64 line = 0; line < count; ++line)
-            for (i64 k = 0; k < n; ++k) values[line + k * 2 * lanes<R>] = x[k * step + line * distance];
-    }
-    void store_real(const Point<R>* points, R* x, i64 step, i64 distance, i64 count) const
-    {
-        const i64 n = plan.length();
-        const R* const values = reinterpret_cast<const R*>(points);
-        if (count == 2 * lanes<R> && step == 1) return trans::transpose(count, n, values, count, x, distance);
-        for (i64 line = 0; line < count; ++line)
-            for (i64 k = 0; k < n; ++k) x[k * step + line * distance] = values[line + k * 2 * lanes<R>];
     }
 };
 

@@ -29,9 +29,12 @@ template <class R> const EngineOf<R>& engine_of(const vok_dft_node& node)
     return static_cast<const EngineOf<R>&>(*static_cast<const Engine*>(node.engine));
 }
 
-// Calls body(first, last) for shares of `items` on the threads that the node's hooks offer. The body
-// returns a status.
-template <class Body> i32 share(const vok_dft_node& node, i64 items, const Body& body)
+// A part transforms this many points at least, about 50 us of work.
+constexpr i64 least_points = 1 << 14;
+
+// Calls body(first, last) for shares of `items`, `points` each, on the threads that the node's hooks
+// offer. The body returns a status.
+template <class Body> i32 share(const vok_dft_node& node, i64 items, i64 points, const Body& body)
 {
     if (items < 1) return 0;
     const vok_dft_thread_hooks* hooks = node.hooks;
@@ -47,7 +50,8 @@ template <class Body> i32 share(const vok_dft_node& node, i64 items, const Body&
     };
     // More parts than threads, so that the faster cores take more of them.
     const i64 threads = hooks->get_max_threads();
-    return i32(hooks->run(threads > 1 ? std::min(items, 4 * threads) : 1, part, &context));
+    const i64 worth = std::min(items, items * points / least_points);
+    return i32(hooks->run(threads > 1 ? std::min(worth, 4 * threads) : 1, part, &context));
 }
 
 // A dimension, as the input and the output run through it.
@@ -89,13 +93,13 @@ public:
         return {in, out};
     }
 
-    // Calls body(in, out, count, workspace) for groups of up to `width` neighbouring lines, where in and out
-    // are the places of the first one.
+    // Calls body(in, out, count, workspace) for groups of up to `width` neighbouring lines of `length` points,
+    // where in and out are the places of the first one.
     template <class R, class Body>
-    i32 each_group(const vok_dft_node& node, i64 width, i64 workspace_points, const Body& body) const
+    i32 each_group(const vok_dft_node& node, i64 length, i64 width, i64 workspace_points, const Body& body) const
     {
         const i64 groups = ceil_div(neighbours().length, width);
-        return share(node, groups * rows_, [&](i64 first, i64 last) -> i32 {
+        return share(node, groups * rows_, width * length, [&](i64 first, i64 last) -> i32 {
             const Buffer<Point<R>> workspace(workspace_points);
             if (!workspace) return VOK_DFT_NO_MEMORY;
             for (i64 item = first; item < last; ++item) {
@@ -118,7 +122,7 @@ template <class R>
 i32 sweep_lines(const vok_dft_node& node, const Sweep<R>& sweep, Axis along, const LineSet& set, std::complex<R>* x,
                 std::complex<R>* y)
 {
-    return set.template each_group<R>(node, lanes<R>, sweep.workspace(),
+    return set.template each_group<R>(node, sweep.plan.length(), lanes<R>, sweep.workspace(),
                                       [&](i64 in, i64 out, i64 count, Point<R>* workspace) {
                                           sweep.run({x + in, along.in, set.neighbours().in},
                                                     {y + out, along.out, set.neighbours().out}, 0, count, workspace);
@@ -130,7 +134,7 @@ i32 sweep_lines(const vok_dft_node& node, const Sweep<R>& sweep, Axis along, con
 template <class R>
 i32 sweep_neighbours(const vok_dft_node& node, const Sweep<R>& sweep, Lines<R> from, Lines<R> to, i64 lines)
 {
-    return share(node, ceil_div(lines, lanes<R>), [&](i64 first, i64 last) -> i32 {
+    return share(node, ceil_div(lines, lanes<R>), lanes<R> * sweep.plan.length(), [&](i64 first, i64 last) -> i32 {
         const Buffer<Point<R>> workspace(sweep.workspace());
         if (!workspace) return VOK_DFT_NO_MEMORY;
         for (i64 line = first * lanes<R>; line < std::min(last * lanes<R>, lines); line += lanes<R>)

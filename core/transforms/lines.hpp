@@ -3,7 +3,7 @@
 #pragma once
 
 #include "transforms/fft.hpp"
-#include "transforms/transposition.hpp"
+#include "transforms/copies.hpp"
 
 namespace vok::core::fft {
 
@@ -71,6 +71,28 @@ template <class R> void store(i64 n, const Point<R>* points, Lines<R> lines, i64
             for (i64 k = 0; k < n; ++k)
                 lines.x[k * lines.step + line * lines.distance] = {points[k].re[line], points[k].im[line]};
     }
+}
+
+// The same for real lines: the real and the imaginary lanes carry one each. A line's values are `step`
+// apart, neighbouring lines `distance`.
+template <class R> void load_real(i64 n, const R* x, i64 step, i64 distance, i64 count, Point<R>* points)
+{
+    constexpr i64 width = 2 * lanes<R>;
+    R* const values = reinterpret_cast<R*>(points);
+    if (count == width && step == 1) return trans::transpose(n, width, x, distance, values, width);
+    for (i64 k = 0; k < n; ++k) {
+        for (i64 line = 0; line < count; ++line) values[line + k * width] = x[k * step + line * distance];
+        std::fill(values + count + k * width, values + (k + 1) * width, R(0));
+    }
+}
+
+template <class R> void store_real(i64 n, const Point<R>* points, R* x, i64 step, i64 distance, i64 count)
+{
+    constexpr i64 width = 2 * lanes<R>;
+    const R* const values = reinterpret_cast<const R*>(points);
+    if (count == width && step == 1) return trans::transpose(width, n, values, width, x, distance);
+    for (i64 k = 0; k < n; ++k)
+        for (i64 line = 0; line < count; ++line) x[k * step + line * distance] = values[line + k * width];
 }
 
 // All powers of a root of unity out of two short tables.

@@ -1,5 +1,5 @@
 // The transposition routines by their C names.
-#include "transforms/transposition.hpp"
+#include "transforms/copies.hpp"
 
 #include <vok/core_trans.h>
 

@@ -1,0 +1,37 @@
+/* The core's trigonometric transforms of one line. Backward exactly undoes forward; with f as the input,
+ * n and the kind from the parameters:
+ *
+ *   VOK_TRIG_SINE        f[1] .. f[n-1]: sum f[j] sin(pi j k / n)
+ *   VOK_TRIG_COSINE      f[0] .. f[n]: sum f[j] cos(pi j k / n), the first and the last term halved
+ *   VOK_TRIG_STAGGERED   f[0] .. f[n-1]: sum f[j] cos(pi (2 j + 1) k / (2 n))
+ *
+ * These are the backward sums. The forward ones have the factor 2 / n; that of the staggered kind has j
+ * and k exchanged, with the first term halved. */
+#ifndef VOK_CORE_TRIG_H
+#define VOK_CORE_TRIG_H
+
+#include <vok/types.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+enum { VOK_TRIG_SINE = 1, VOK_TRIG_COSINE = 2, VOK_TRIG_STAGGERED = 3 };
+
+/* What a transform reads of its integer parameters. */
+typedef struct vok_trig_parameters {
+    int64_t n, kind;
+} vok_trig_parameters;
+
+/* The status becomes 0, or 1 for parameters that make no transform and without memory. The handle and the
+ * real parameters aren't used. */
+void vok_pdett_d_forward_trig_transform(double* f, void* handle, const int64_t* parameters, const double* reals, int64_t* status);
+void vok_pdett_d_backward_trig_transform(double* f, void* handle, const int64_t* parameters, const double* reals, int64_t* status);
+void vok_pdett_s_forward_trig_transform(float* f, void* handle, const int64_t* parameters, const float* reals, int64_t* status);
+void vok_pdett_s_backward_trig_transform(float* f, void* handle, const int64_t* parameters, const float* reals, int64_t* status);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,94 @@
+// The passes over a grid and the lines that they work along.
+#pragma once
+
+#include <vok/poisson.h>
+
+#include <atomic>
+#include <cstddef>
+#include <new>
+
+#include "common/parallel.hpp"
+#include "common/split.hpp"
+
+namespace vok::poisson {
+
+static_assert(sizeof(vok_pdepl_thread_params) == 312 && offsetof(vok_pdepl_thread_params, nx) == 120 &&
+              offsetof(vok_pdepl_thread_params, tt_handle_2d) == 168);
+
+// Conditions at the first and the last point of a line.
+enum class End { dirichlet, neumann, periodic };
+struct Ends {
+    End first, last;
+    bool periodic() const { return first == End::periodic; }
+};
+constexpr Ends dd{End::dirichlet, End::dirichlet}, dn{End::dirichlet, End::neumann}, nd{End::neumann, End::dirichlet},
+    nn{End::neumann, End::neumann}, pp{End::periodic, End::periodic};
+
+// The lines of a pass: points 0 to n each, in `items` that are shared among the threads.
+struct Lines {
+    i64 n, step;             // along a line
+    i64 per_item, distance;  // lines side by side
+    i64 items, items_distance;
+
+    // Calls body(line, offset, count) for groups of up to `width` lines side by side out of the items from
+    // `first` to `last`. Lines are numbered through all items.
+    template <class Body> void each_group(i64 first, i64 last, i64 width, const Body& body) const
+    {
+        // Items that continue each other make one long row of lines.
+        const bool joined = items_distance == per_item * distance;
+        const i64 rows = joined ? 1 : last - first + 1, row_length = joined ? (last - first + 1) * per_item : per_item;
+        for (i64 row = 0; row < rows; ++row)
+            for (i64 line = 0; line < row_length; line += width)
+                body((first + row) * per_item + line, (first + row) * items_distance + line * distance,
+                     std::min(width, row_length - line));
+    }
+};
+
+inline Lines rows_2d(const vok_pdepl_thread_params& g) { return {g.nx, 1, 1, g.nx + 1, g.ny + 1, g.nx + 1}; }
+inline Lines columns_2d(const vok_pdepl_thread_params& g) { return {g.ny, g.nx + 1, 1, 1, g.nx + 1, 1}; }
+inline Lines along_x(const vok_pdepl_thread_params& g)
+{
+    return {g.nx, 1, g.ny + 1, g.nx + 1, g.nz + 1, (g.nx + 1) * (g.ny + 1)};
+}
+inline Lines along_y(const vok_pdepl_thread_params& g)
+{
+    return {g.ny, g.nx + 1, g.nx + 1, 1, g.nz + 1, (g.nx + 1) * (g.ny + 1)};
+}
+inline Lines along_z(const vok_pdepl_thread_params& g)
+{
+    return {g.nz, (g.nx + 1) * (g.ny + 1), g.nx + 1, 1, g.ny + 1, g.nx + 1};
+}
+
+// The grid and the parameters of one precision.
+template <class T> struct Arrays;
+template <> struct Arrays<double> {
+    const vok_pdepl_thread_params& g;
+    double *f = g.f_d, *param = g.param_d, *diag_2d = g.diag_2d_d, *diag_a = g.diag_3d_a_d, *diag_b = g.diag_3d_b_d,
+           *weights = g.sph_weights_d, shift = g.sph_shift_d;
+};
+template <> struct Arrays<float> {
+    const vok_pdepl_thread_params& g;
+    float *f = g.f_s, *param = g.param_s, *diag_2d = g.diag_2d_s, *diag_a = g.diag_3d_a_s, *diag_b = g.diag_3d_b_s,
+          *weights = g.sph_weights_s, shift = g.sph_shift_s;
+};
+
+// Runs body(first, last) over chunks of items. It returns false when a line of the chunk failed, and the
+// grid's status tells how many chunks did.
+template <class Body> void run_pass(vok_pdepl_thread_params& grid, i64 items, const Body& body)
+{
+    constexpr i64 items_per_chunk = 6;
+    if (grid.status < 0) return;
+    const i64 chunks = std::max<i64>(items / items_per_chunk, items >= 0);
+    std::atomic<i64> failed = 0;
+    run_parallel(chunks, [&](i64 chunk) {
+        const Slice share = slice_even(items, chunks, chunk);
+        try {
+            if (share.size > 0 && !body(share.first, share.first + share.size - 1)) ++failed;
+        } catch (const std::bad_alloc&) {
+            ++failed;
+        }
+    });
+    grid.status = -failed;
+}
+
+}  // namespace vok::poisson
