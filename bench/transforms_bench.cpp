@@ -1,5 +1,7 @@
-// Fourier transforms on all threads against one; transpositions against a plain parallel copy of the same
-// memory.
+// Fourier transforms and Poisson solves on all threads against one; transpositions against a plain parallel copy of the
+// same memory.
+#include <vok/poisson.h>
+
 #include <memory>
 
 #include "common/parallel.hpp"
@@ -34,6 +36,37 @@ BENCHMARK_CAPTURE(fourier, odd_square, std::vector<i64>{3375, 5000})->Apply(sett
 BENCHMARK_CAPTURE(fourier, line, std::vector<i64>{1 << 24})->Apply(settings);
 BENCHMARK_CAPTURE(fourier, small_square, std::vector<i64>{100, 100})->Apply(settings);
 BENCHMARK_CAPTURE(fourier, short_line, std::vector<i64>{1024})->Apply(settings);
+
+// A cube with zeros on all sides: two transforms there, the systems, and two transforms back.
+void poisson(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    std::vector<double> diagonal(size_t(n + 1), 2.5), more(diagonal), grid(size_t((n + 1) * (n + 1) * (n + 1)), 1.0);
+    std::vector<i64> integers(128);
+    for (const int place : {VOK_PDEPL_FIRST, VOK_PDEPL_SECOND}) {
+        integers[size_t(place)] = n;
+        integers[size_t(place) + 1] = VOK_TRIG_SINE;
+    }
+    vok_pdepl_thread_params cube{};
+    cube.f_d = grid.data();
+    cube.diag_3d_a_d = diagonal.data();
+    cube.diag_3d_b_d = more.data();
+    cube.param_int = integers.data();
+    cube.nx = cube.ny = cube.nz = n;
+    const auto solve = [&] {
+        vok_pdepl_d_ft_3d_x_dd(&cube);
+        vok_pdepl_d_ft_3d_y_dd(&cube);
+        vok_pdepl_d_lu_3d_dd(&cube);
+        vok_pdepl_d_inv_ft_3d_y_dd(&cube);
+        vok_pdepl_d_inv_ft_3d_x_dd(&cube);
+    };
+    speedup(state, solve, [&] {
+        const ThreadCap cap(1);
+        solve();
+    });
+}
+
+BENCHMARK(poisson)->Arg(256)->Arg(64)->Apply(settings);
 
 template <class T> void copy_in_parallel(const std::vector<T>& from, std::vector<T>& to)
 {

@@ -44,6 +44,14 @@ std::vector<Axis> without(std::vector<Axis> axes, size_t index)
     return axes;
 }
 
+// A sweep over lines side by side, as the halves of a long transform have them.
+template <class R>
+i32 sweep_neighbours(const vok_dft_node& node, const Sweep<R>& sweep, Lines<R> from, Lines<R> to, i64 lines)
+{
+    const LineSet set({{lines, from.distance, to.distance}});
+    return sweep_lines(node, sweep, {sweep.plan.length(), from.step, to.step}, set, from.x, to.x);
+}
+
 // Transforms complex lines along one dimension.
 template <class R>
 i32 transform_axis(const vok_dft_node& top, const vok_dft_node& node, Direction direction,
@@ -117,7 +125,7 @@ template <class R> struct RealSweep {
         const Axis along = axes[0], neighbours = set.neighbours();
         const i64 n = plan.length(), half = n / 2 + 1;
         return set.template each_group<R>(
-            top, n, 2 * lanes<R>, 2 * plan.room() + 2 * half, [&](i64 in, i64 out, i64 count, Point<R>* points) {
+            top, n, 2 * lanes<R>, 2 * plan.room() + 2 * half, [&](i64, i64 in, i64 out, i64 count, Point<R>* points) {
                 Point<R>*const spare = points + plan.room(), *const a = spare + plan.room(), *const b = a + half;
                 const i64 count_a = std::min(count, lanes<R>), count_b = count - count_a;
                 if constexpr (std::is_same_v<From, R>) {

@@ -93,8 +93,8 @@ public:
         return {in, out};
     }
 
-    // Calls body(in, out, count, workspace) for groups of up to `width` neighbouring lines of `length` points,
-    // where in and out are the places of the first one.
+    // Calls body(line, in, out, count, workspace) for groups of up to `width` neighbouring lines of `length`
+    // points. The first one is number `line` among its neighbours and starts at `in` and `out`.
     template <class R, class Body>
     i32 each_group(const vok_dft_node& node, i64 length, i64 width, i64 workspace_points, const Body& body) const
     {
@@ -105,7 +105,7 @@ public:
             for (i64 item = first; item < last; ++item) {
                 const auto [in, out] = start(item / groups);
                 const i64 line = item % groups * width;
-                body(in + line * neighbours().in, out + line * neighbours().out,
+                body(line, in + line * neighbours().in, out + line * neighbours().out,
                      std::min(width, neighbours().length - line), workspace.data());
             }
             return 0;
@@ -122,25 +122,15 @@ template <class R>
 i32 sweep_lines(const vok_dft_node& node, const Sweep<R>& sweep, Axis along, const LineSet& set, std::complex<R>* x,
                 std::complex<R>* y)
 {
-    return set.template each_group<R>(node, sweep.plan.length(), lanes<R>, sweep.workspace(),
-                                      [&](i64 in, i64 out, i64 count, Point<R>* workspace) {
-                                          sweep.run({x + in, along.in, set.neighbours().in},
-                                                    {y + out, along.out, set.neighbours().out}, 0, count, workspace);
+    const auto [length, in_distance, out_distance] = set.neighbours();
+    return set.template each_group<R>(node, sweep.plan.length(), sweep.width(), sweep.workspace(),
+                                      [&, in_distance = in_distance, out_distance = out_distance](
+                                          i64 line, i64 in, i64 out, i64 count, Point<R>* workspace) {
+                                          // Counted from line 0, whose number is what the roots go by.
+                                          sweep.run({x + in - line * in_distance, along.in, in_distance},
+                                                    {y + out - line * out_distance, along.out, out_distance}, line,
+                                                    count, workspace);
                                       });
-}
-
-// A set of neighbouring lines, as the sweeps of a long transform have them. Their numbers count for the
-// roots, so each group starts at its own.
-template <class R>
-i32 sweep_neighbours(const vok_dft_node& node, const Sweep<R>& sweep, Lines<R> from, Lines<R> to, i64 lines)
-{
-    return share(node, ceil_div(lines, lanes<R>), lanes<R> * sweep.plan.length(), [&](i64 first, i64 last) -> i32 {
-        const Buffer<Point<R>> workspace(sweep.workspace());
-        if (!workspace) return VOK_DFT_NO_MEMORY;
-        for (i64 line = first * lanes<R>; line < std::min(last * lanes<R>, lines); line += lanes<R>)
-            sweep.run(from, to, line, std::min(lanes<R>, lines - line), workspace.data());
-        return 0;
-    });
 }
 
 }  // namespace vok::core::fft

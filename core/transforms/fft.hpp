@@ -124,13 +124,13 @@ private:
     {
         switch (step.radix) {
             case 2:
-                return each_butterfly<direction>(step, 2, before, x, y, [](Point<R>* a) {
+                return each_butterfly<direction, 2>(step, before, x, y, [](Point<R>* a) {
                     const Point<R> sum = a[0] + a[1];
                     a[1] = a[0] - a[1];
                     a[0] = sum;
                 });
             case 4:
-                return each_butterfly<direction>(step, 4, before, x, y, [](Point<R>* a) {
+                return each_butterfly<direction, 4>(step, before, x, y, [](Point<R>* a) {
                     const Point<R> even = a[0] + a[2], odd = a[1] + a[3], difference = a[0] - a[2];
                     const Point<R> turned = quarter_turn<direction>(a[1] - a[3]);
                     a[0] = even + odd;
@@ -149,12 +149,11 @@ private:
         }
     }
 
-    // A radix known to the compiler makes loops that it unrolls; 0 stands for any.
     template <Direction direction, i64 fixed_radix>
     static void run_odd_step(const Step& step, i64 before, const Point<R>* x, Point<R>* y)
     {
         const i64 radix = fixed_radix ? fixed_radix : step.radix;
-        each_butterfly<direction>(step, radix, before, x, y, [radix, &step](Point<R>* a) {
+        each_butterfly<direction, fixed_radix>(step, before, x, y, [radix, &step](Point<R>* a) {
             // Points k and radix - k share the products of their sums and differences.
             const i64 half = radix / 2;
             Point<R> sums[largest_factor / 2 + 1], differences[largest_factor / 2 + 1];
@@ -182,10 +181,11 @@ private:
         });
     }
 
-    template <Direction direction, class Butterfly>
-    static void each_butterfly(const Step& step, i64 radix, i64 before, const Point<R>* x, Point<R>* y,
-                               const Butterfly& butterfly)
+    // A radix known to the compiler makes loops that it unrolls; 0 stands for any.
+    template <Direction direction, i64 fixed_radix, class Butterfly>
+    static void each_butterfly(const Step& step, i64 before, const Point<R>* x, Point<R>* y, const Butterfly& butterfly)
     {
+        const i64 radix = fixed_radix ? fixed_radix : step.radix;
         if (radix < 2) return;
         const std::complex<R>* twiddles = step.twiddles.data();
         for (i64 p = 0; p < step.rest; ++p, twiddles += radix - 1)

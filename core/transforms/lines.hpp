@@ -2,8 +2,8 @@
 // sets of them.
 #pragma once
 
-#include "transforms/fft.hpp"
 #include "transforms/copies.hpp"
+#include "transforms/fft.hpp"
 
 namespace vok::core::fft {
 
@@ -148,19 +148,46 @@ template <class R> struct Sweep {
     R scale = 1;
     const Roots<R>* roots = nullptr;  // for the sweep between the halves of a long transform
 
-    // How many points the workspace of run() holds.
-    i64 workspace() const { return 2 * plan.room(); }
+    // How many lines run() takes at once. Where the points of a line lie far apart, its neighbours share the
+    // way there: this many are copied to and from a place in the cache.
+    i64 width() const
+    {
+        constexpr i64 row_bytes = 512, cached_bytes = 1 << 20, size = sizeof(std::complex<R>);
+        const i64 lines = std::min(row_bytes / size, cached_bytes / size / plan.length());
+        return std::max(lines / lanes<R> * lanes<R>, lanes<R>);
+    }
 
-    // Transforms the lines from `first` on, as many as there are lanes at the most.
+    // How many points the workspace of run() holds.
+    i64 workspace() const { return 2 * plan.room() + plan.length() * width() / lanes<R>; }
+
+    // Transforms `count` lines from `first` on.
     void run(Lines<R> from, Lines<R> to, i64 first, i64 count, Point<R>* workspace) const
     {
+        const Lines<R> near{reinterpret_cast<std::complex<R>*>(workspace + 2 * plan.room()), count, 1};
+        const auto is_far = [count](Lines<R> lines) {
+            return count > lanes<R> && lines.distance == 1 && lines.step > count;
+        };
+        const auto copy = [&](Lines<R> x, Lines<R> y) {
+            for (i64 k = 0; k < plan.length(); ++k) std::copy_n(x.x + k * x.step, count, y.x + k * y.step);
+        };
+        const Lines<R> source = from.from(first), target = to.from(first);
+        if (is_far(source)) copy(source, near);
+        for (i64 line = 0; line < count; line += lanes<R>)
+            run_lanes((is_far(source) ? near : source).from(line), (is_far(target) ? near : target).from(line),
+                      first + line, std::min(lanes<R>, count - line), workspace);
+        if (is_far(target)) copy(near, target);
+    }
+
+private:
+    void run_lanes(Lines<R> from, Lines<R> to, i64 number, i64 count, Point<R>* workspace) const
+    {
         const i64 n = plan.length();
-        load(n, from.from(first), count, workspace);
+        load(n, from, count, workspace);
         Point<R>* const result = plan.run(direction, workspace, workspace + plan.room());
-        if (roots) roots->turn(first, count, n, direction, result);
+        if (roots) roots->turn(number, count, n, direction, result);
         if (scale != R(1))
             for (i64 k = 0; k < n; ++k) result[k] = result[k] * scale;
-        store(n, result, to.from(first), count);
+        store(n, result, to, count);
     }
 };
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vok/poisson.h>
+#include <vok/service.h>
 
 #include <atomic>
 #include <cstddef>
@@ -80,14 +81,18 @@ template <class Body> void run_pass(vok_pdepl_thread_params& grid, i64 items, co
     if (grid.status < 0) return;
     const i64 chunks = std::max<i64>(items / items_per_chunk, items >= 0);
     std::atomic<i64> failed = 0;
-    run_parallel(chunks, [&](i64 chunk) {
+    const auto run_chunk = [&](i64 chunk) {
         const Slice share = slice_even(items, chunks, chunk);
         try {
             if (share.size > 0 && !body(share.first, share.first + share.size - 1)) ++failed;
         } catch (const std::bad_alloc&) {
             ++failed;
         }
-    });
+    };
+    if (vok_serv_get_max_threads() == 1)
+        for (i64 chunk = 0; chunk < chunks; ++chunk) run_chunk(chunk);
+    else
+        run_parallel(chunks, run_chunk);
     grid.status = -failed;
 }
 
