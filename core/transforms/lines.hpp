@@ -80,6 +80,10 @@ template <class R> void load_real(i64 n, const R* x, i64 step, i64 distance, i64
     constexpr i64 width = 2 * lanes<R>;
     R* const values = reinterpret_cast<R*>(points);
     if (count == width && step == 1) return trans::transpose(n, width, x, distance, values, width);
+    if (count == width && distance == 1) {
+        for (i64 k = 0; k < n; ++k) std::copy_n(x + k * step, width, values + k * width);
+        return;
+    }
     for (i64 k = 0; k < n; ++k) {
         for (i64 line = 0; line < count; ++line) values[line + k * width] = x[k * step + line * distance];
         std::fill(values + count + k * width, values + (k + 1) * width, R(0));
@@ -91,6 +95,10 @@ template <class R> void store_real(i64 n, const Point<R>* points, R* x, i64 step
     constexpr i64 width = 2 * lanes<R>;
     const R* const values = reinterpret_cast<const R*>(points);
     if (count == width && step == 1) return trans::transpose(width, n, values, width, x, distance);
+    if (count == width && distance == 1) {
+        for (i64 k = 0; k < n; ++k) std::copy_n(values + k * width, width, x + k * step);
+        return;
+    }
     for (i64 k = 0; k < n; ++k)
         for (i64 line = 0; line < count; ++line) x[k * step + line * distance] = values[line + k * width];
 }

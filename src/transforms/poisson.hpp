@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <new>
 
+#include "common/buffer.hpp"
 #include "common/parallel.hpp"
 #include "common/split.hpp"
 
@@ -31,17 +32,33 @@ struct Lines {
     i64 per_item, distance;  // lines side by side
     i64 items, items_distance;
 
-    // Calls body(line, offset, count) for groups of up to `width` lines side by side out of the items from
-    // `first` to `last`. Lines are numbered through all items.
-    template <class Body> void each_group(i64 first, i64 last, i64 width, const Body& body) const
+    // Calls body(line, x, step, distance, count) for groups of up to `width` lines side by side out of the
+    // items from `first` to `last`: the first one starts at x, and they are numbered through all items. Lines
+    // whose points lie far apart are copied in whole bands to a place in the cache and back. False without
+    // memory for that.
+    template <class T, class Body> bool each_group(T* f, i64 first, i64 last, i64 width, const Body& body) const
     {
+        constexpr i64 band = 512 / sizeof(T);
+        const bool far = distance == 1 && step > band;
+        const Buffer<T> near(far ? (n + 1) * band : 0);
+        if (!near) return false;
+        const auto copy = [&](const T* x, i64 from, T* y, i64 to, i64 count) {
+            for (i64 k = 0; k <= n; ++k) std::copy_n(x + k * from, count, y + k * to);
+        };
         // Items that continue each other make one long row of lines.
         const bool joined = items_distance == per_item * distance;
         const i64 rows = joined ? 1 : last - first + 1, row_length = joined ? (last - first + 1) * per_item : per_item;
-        for (i64 row = 0; row < rows; ++row)
-            for (i64 line = 0; line < row_length; line += width)
-                body((first + row) * per_item + line, (first + row) * items_distance + line * distance,
-                     std::min(width, row_length - line));
+        for (i64 row = first; row < first + rows; ++row)
+            for (i64 start = 0; start < row_length; start += far ? band : width) {
+                const i64 count = std::min(far ? band : width, row_length - start);
+                T* const x = f + row * items_distance + start * distance;
+                if (far) copy(x, step, near.data(), band, count);
+                for (i64 line = 0; line < count; line += width)
+                    body(row * per_item + start + line, (far ? near.data() : x) + line * distance, far ? band : step,
+                         distance, std::min(width, count - line));
+                if (far) copy(near.data(), band, x, step, count);
+            }
+        return true;
     }
 };
 

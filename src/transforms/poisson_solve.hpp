@@ -2,7 +2,6 @@
 // are solved in double.
 #pragma once
 
-#include "common/buffer.hpp"
 #include "transforms/poisson.hpp"
 
 namespace vok::poisson {
@@ -77,8 +76,14 @@ Mask solve_lines(i64 first, i64 last, bool ring, Singular rule, Mask pinned, Eli
     return failed;
 }
 
+// `count` lines, n points each; lanes without a line are 0.
 template <class T> void load(i64 n, const T* x, i64 step, i64 distance, i64 count, Values* values)
 {
+    if (count == width && distance == 1) {
+        for (i64 k = 0; k < n; ++k)
+            for (i64 line = 0; line < width; ++line) values[k][line] = double(x[k * step + line]);
+        return;
+    }
     for (i64 k = 0; k < n; ++k) {
         values[k] = Values{};
         for (i64 line = 0; line < count; ++line) values[k][line] = double(x[k * step + line * distance]);
@@ -87,6 +92,11 @@ template <class T> void load(i64 n, const T* x, i64 step, i64 distance, i64 coun
 
 template <class T> void store(i64 n, const Values* values, T* x, i64 step, i64 distance, i64 count)
 {
+    if (count == width && distance == 1) {
+        for (i64 k = 0; k < n; ++k)
+            for (i64 line = 0; line < width; ++line) x[k * step + line] = T(values[k][line]);
+        return;
+    }
     for (i64 k = 0; k < n; ++k)
         for (i64 line = 0; line < count; ++line) x[k * step + line * distance] = T(values[k][line]);
 }
@@ -100,13 +110,13 @@ template <class T, class Solve> bool solve_items(const Lines& lines, T* f, i64 f
     const Buffer<Eliminated> rows(points);
     if (!u || !rows) return false;
     bool solved = true;
-    lines.each_group(first, last, width, [&](i64 line, i64 offset, i64 count) {
-        load(points, f + offset, lines.step, lines.distance, count, u.data());
+    const auto solve_group = [&](i64 line, T* x, i64 step, i64 distance, i64 count) {
+        load(points, x, step, distance, count, u.data());
         const Mask failed = solve(line, count, u.data(), rows.data());
         for (i64 lane = 0; lane < count; ++lane) solved &= !failed[lane];
-        store(points, u.data(), f + offset, lines.step, lines.distance, count);
-    });
-    return solved;
+        store(points, u.data(), x, step, distance, count);
+    };
+    return lines.each_group(f, first, last, width, solve_group) && solved;
 }
 
 // The rows that a line solves; `edge` takes Dirichlet ends in.

@@ -1,7 +1,6 @@
 // Trigonometric transforms of all grid lines along one direction.
 #pragma once
 
-#include "common/buffer.hpp"
 #include "transforms/lines.hpp"
 #include "transforms/poisson.hpp"
 #include "transforms/trig.hpp"
@@ -110,12 +109,11 @@ void transform(vok_pdepl_thread_params& grid, const Lines& lines, Places places,
         if (!points) return false;
         std::fill_n(points.data(), 3 * room, Point<R>{});
         Point<R>*const f = points.data(), *const a = f + room, *const b = a + room;
-        lines.each_group(first, last, 2 * lanes<R>, [&](i64, i64 offset, i64 count) {
-            load_real(n + 1, arrays.f + offset, lines.step, lines.distance, count, f);
+        return lines.each_group(arrays.f, first, last, 2 * lanes<R>, [&](i64, R* x, i64 step, i64 distance, i64 count) {
+            load_real(n + 1, x, step, distance, count, f);
             line.run(f, a, b, b + room);
-            store_real(n + 1, f, arrays.f + offset, lines.step, lines.distance, count);
+            store_real(n + 1, f, x, step, distance, count);
         });
-        return true;
     });
 }
 
