@@ -428,13 +428,13 @@ i32 vok_dft_plan_four_step(vok_dft_node* node, i64 len1, i64 len2, i32 mode)
     return single ? plan_four_step<float>(*node, len1, len2, mode) : plan_four_step<double>(*node, len1, len2, mode);
 }
 
-#define COMMIT(precision, type)                                                                                \
-    i32 vok_dft_commit_descriptor_core_##precision##_c2c_1d(vok_dft_node* node) { return commit<type>(node); } \
-    i32 vok_dft_commit_descriptor_core_##precision##_c2c_md(vok_dft_node* node) { return commit<type>(node); } \
-    i32 vok_dft_commit_descriptor_core_##precision##_r2c_1d(vok_dft_node* node) { return commit<type>(node); } \
-    i32 vok_dft_commit_descriptor_core_##precision##_r2c_md(vok_dft_node* node) { return commit<type>(node); }
-COMMIT(d, double)
-COMMIT(s, float)
+// The precision is the first letter of the form.
+#define COMMIT(form)                                                         \
+    i32 vok_dft_commit_descriptor_core_##form(vok_dft_node* node)            \
+    {                                                                        \
+        return #form[0] == 'd' ? commit<double>(node) : commit<float>(node); \
+    }
+#include <vok/dft_commit.inc>
 
 #define IN_PLACE_AND_OUT(direction, letters, type)                                                           \
     i32 vok_dft_x##letters##direction(vok_dft_node* node, type* data, i64 count, void*)                      \

@@ -132,14 +132,12 @@ void vok_dft_free_descriptor(vok_dft_descriptor* descriptor);
 
 int32_t vok_dft_create_node(vok_dft_node** slot, int32_t config_b8, int32_t config_b4, int32_t dims,
                             const vok_dft_dimension* dimension, int64_t memory_mode);
-int32_t vok_dft_commit_descriptor_core_d_c2c_1d(vok_dft_node* node);
-int32_t vok_dft_commit_descriptor_core_d_c2c_md(vok_dft_node* node);
-int32_t vok_dft_commit_descriptor_core_d_r2c_1d(vok_dft_node* node);
-int32_t vok_dft_commit_descriptor_core_d_r2c_md(vok_dft_node* node);
-int32_t vok_dft_commit_descriptor_core_s_c2c_1d(vok_dft_node* node);
-int32_t vok_dft_commit_descriptor_core_s_c2c_md(vok_dft_node* node);
-int32_t vok_dft_commit_descriptor_core_s_r2c_1d(vok_dft_node* node);
-int32_t vok_dft_commit_descriptor_core_s_r2c_md(vok_dft_node* node);
+
+/* vok_dft_commit_descriptor_core_d_c2c_1d(node) and so on: d or s for the precision, c2c or r2c for complex or
+ * real input, 1d or md. */
+#define COMMIT(form) int32_t vok_dft_commit_descriptor_core_##form(vok_dft_node* node);
+#include <vok/dft_commit.inc>
+#undef COMMIT
 
 /* vok_dft_xcforward(node, data, count, extra), vok_dft_xcforward_out(node, input, output, count, extra)
  * and so on for each row; between two types the one in place takes a second buffer, which it ignores. */

@@ -39,16 +39,11 @@ extern "C" {
 #undef VOK_NAME
 #undef VOK_FILE
 
-/* Commits a descriptor's node: d or s for the precision, c2c or r2c for complex or real input, 1d or md.
- * Returns 0 or one of the statuses in core_dft.h. */
-int32_t vok_dft_commit_node_d_c2c_1d_omp(vok_dft_node* node);
-int32_t vok_dft_commit_node_d_c2c_md_omp(vok_dft_node* node);
-int32_t vok_dft_commit_node_d_r2c_1d_omp(vok_dft_node* node);
-int32_t vok_dft_commit_node_d_r2c_md_omp(vok_dft_node* node);
-int32_t vok_dft_commit_node_s_c2c_1d_omp(vok_dft_node* node);
-int32_t vok_dft_commit_node_s_c2c_md_omp(vok_dft_node* node);
-int32_t vok_dft_commit_node_s_r2c_1d_omp(vok_dft_node* node);
-int32_t vok_dft_commit_node_s_r2c_md_omp(vok_dft_node* node);
+/* vok_dft_commit_node_d_c2c_1d_omp(node) and so on commit a descriptor's node: d or s for the precision, c2c
+ * or r2c for complex or real input, 1d or md. They return 0 or one of the statuses in core_dft.h. */
+#define COMMIT(form) int32_t vok_dft_commit_node_##form##_omp(vok_dft_node* node);
+#include <vok/dft_commit.inc>
+#undef COMMIT
 
 /* Transforms with a committed descriptor, in place and out of place, one pair for each row of dft.inc:
  * c and z complex, s and d packed real (Re 0, Re 1, Im 1, Re 2, ...), two letters from one type to the

@@ -124,14 +124,7 @@ extern "C" {
     {                                                                     \
         return dft::commit(*node, vok_dft_commit_descriptor_core_##form); \
     }
-COMMIT(d_c2c_1d)
-COMMIT(d_c2c_md)
-COMMIT(d_r2c_1d)
-COMMIT(d_r2c_md)
-COMMIT(s_c2c_1d)
-COMMIT(s_c2c_md)
-COMMIT(s_r2c_1d)
-COMMIT(s_r2c_md)
+#include <vok/dft_commit.inc>
 
 #define IN_PLACE_AND_OUT(direction, letters, type)                                                               \
     i32 vok_dft_compute_##direction##_##letters##_par(const vok_dft_descriptor* handle, type* data, void* extra) \

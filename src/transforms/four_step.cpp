@@ -17,36 +17,25 @@ constexpr i64 line_alignment = 4096;
 
 // The core's routines of one precision.
 template <class T> struct Kernels;
-template <> struct Kernels<vok_complex8> {
-    using R = float;
-    static constexpr auto first_sweep = vok_dft_xc_4step_1_2;
-    static constexpr auto second_sweep = vok_dft_xc_4step_3;
-    static constexpr auto scale = vok_dft_dft_csscal;
-    static constexpr auto scatter = vok_dft_scatter_c_c;
-    static vok_dft_line line(const vok_dft_node& node, bool forward)
-    {
-        return forward ? node.forward_c : node.backward_c;
-    }
-    static R factor(const vok_dft_node& node, bool forward)
-    {
-        return forward ? node.forward_scale_s : node.backward_scale_s;
-    }
-};
-template <> struct Kernels<vok_complex16> {
-    using R = double;
-    static constexpr auto first_sweep = vok_dft_xz_4step_1_2;
-    static constexpr auto second_sweep = vok_dft_xz_4step_3;
-    static constexpr auto scale = vok_dft_dft_zdscal;
-    static constexpr auto scatter = vok_dft_scatter_z_z;
-    static vok_dft_line line(const vok_dft_node& node, bool forward)
-    {
-        return forward ? node.forward_z : node.backward_z;
-    }
-    static R factor(const vok_dft_node& node, bool forward)
-    {
-        return forward ? node.forward_scale : node.backward_scale;
-    }
-};
+#define KERNELS(T, real, letter, scaling, factors)                             \
+    template <> struct Kernels<T> {                                            \
+        using R = real;                                                        \
+        static constexpr auto first_sweep = vok_dft_x##letter##_4step_1_2;     \
+        static constexpr auto second_sweep = vok_dft_x##letter##_4step_3;      \
+        static constexpr auto scale = vok_dft_dft_##scaling;                   \
+        static constexpr auto scatter = vok_dft_scatter_##letter##_##letter;   \
+        static vok_dft_line line(const vok_dft_node& node, bool forward)       \
+        {                                                                      \
+            return forward ? node.forward_##letter : node.backward_##letter;   \
+        }                                                                      \
+        static R factor(const vok_dft_node& node, bool forward)                \
+        {                                                                      \
+            return forward ? node.forward_##factors : node.backward_##factors; \
+        }                                                                      \
+    };
+KERNELS(vok_complex8, float, c, csscal, scale_s)
+KERNELS(vok_complex16, double, z, zdscal, scale)
+#undef KERNELS
 
 // The matrix between the sweeps: the record's own for the first transform that asks, else a private one.
 class WorkMatrix {

@@ -26,13 +26,6 @@ void run_groups(i64 groups, i32 int_width, Integers rows, Integers cols, Integer
     });
 }
 
-template <class Task, class Make> void run_strided(i64 rows, i64 cols, i64 count, const Make& make)
-{
-    run_batch<Task>(count, count * rows * cols, [&](const auto& visit) {
-        for (i64 matrix = 0; matrix < count; ++matrix) visit(make(matrix));
-    });
-}
-
 template <class T>
 Copy<T> copy_task(char ordering, char trans, i64 rows, i64 cols, T alpha, const T* a, i64 lda, i64 stridea, T* b,
                   i64 ldb, i64 strideb)

@@ -7,6 +7,9 @@
 
 #include <oneapi/tbb/parallel_sort.h>
 
+#include <ranges>
+#include <tuple>
+
 #include "common/buffer.hpp"
 #include "common/parallel.hpp"
 #include "common/split.hpp"
@@ -155,13 +158,36 @@ template <class Task> struct Entry {
     }
 };
 
+// How many pieces a batch of so many values is worth.
+template <class Task> i64 pieces_of(i64 values)
+{
+    const i64 threads = vok_serv_get_max_threads(), value_bytes = sizeof(Task::alpha);
+    return threads == 1 ? 1 : std::min(values * value_bytes / least_bytes, 4 * threads);
+}
+
+// Shares the values of `count` tasks that lie apart; entry_of(i) gives task i.
+template <class EntryOf> void share_values(i64 pieces, i64 count, const EntryOf& entry_of)
+{
+    const auto end_of = [&](i64 i) {
+        const auto& entry = entry_of(i);
+        return entry.before + entry.size();
+    };
+    const i64 values = end_of(count - 1);
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(values, pieces, piece);
+        const i64 end = share.first + share.size;
+        const std::ranges::iota_view<i64, i64> numbers(0, count);
+        i64 i = *std::ranges::partition_point(numbers, [&](i64 number) { return end_of(number) <= share.first; });
+        for (; i < count && entry_of(i).before < end; ++i) entry_of(i).run(share.first, end);
+    });
+}
+
 // Runs the tasks that each(visit) hands out, `count` of them with `values` values together.
 template <class Task, class Each> void run_batch(i64 count, i64 values, const Each& each)
 {
     const auto one_by_one = [&] { each([](const Task& task) { task.run(0, 0, task.rows, task.cols); }); };
-    const i64 value_bytes = sizeof(Task::alpha), threads = vok_serv_get_max_threads();
-    const i64 pieces = std::min(values * value_bytes / least_bytes, 4 * threads);
-    if (pieces < 2 || threads == 1) return one_by_one();
+    const i64 pieces = pieces_of<Task>(values);
+    if (pieces < 2) return one_by_one();
 
     const Buffer<Entry<Task>> entries(count);
     const Buffer<Span> spans(count * Task::operands);
@@ -174,14 +200,33 @@ template <class Task, class Each> void run_batch(i64 count, i64 values, const Ea
         before += entries[found++].size();
     });
     if (!apart(spans.data(), found * Task::operands)) return one_by_one();
+    share_values(pieces, found, [&](i64 i) -> const Entry<Task>& { return entries[i]; });
+}
 
-    run_parallel(pieces, [&](i64 piece) {
-        const Slice share = slice_even(before, pieces, piece);
-        const i64 end = share.first + share.size;
-        const Entry<Task>* entry = std::partition_point(
-            entries.data(), entries.data() + found,
-            [&](const Entry<Task>& candidate) { return candidate.before + candidate.size() <= share.first; });
-        for (; entry != entries.data() + found && entry->before < end; ++entry) entry->run(share.first, end);
+// Whether the matrices of a strided batch lie apart, judged by the first two and the last. What isn't as
+// simple as one array for each operand counts as no.
+template <class Task> bool evenly_apart(const Task& first, const Task& second, const Task& last)
+{
+    Span spans[3][Task::operands], whole[Task::operands];
+    first.store_spans(spans[0]);
+    second.store_spans(spans[1]);
+    last.store_spans(spans[2]);
+    for (i64 i = 0; i < Task::operands; ++i) {
+        const auto [a, b, z] = std::tuple(spans[0][i], spans[1][i], spans[2][i]);
+        if (a.written && a.begin < b.end && b.begin < a.end) return false;
+        whole[i] = {std::min(a.begin, z.begin), std::max(a.end, z.end), a.written};
+    }
+    return apart(whole, Task::operands);
+}
+
+// The same for tasks of one size that make(i) gives, which needn't be written down first.
+template <class Task, class Make> void run_strided(i64 rows, i64 cols, i64 count, const Make& make)
+{
+    const i64 values = count * rows * cols, pieces = pieces_of<Task>(values);
+    if (pieces > 1 && count > 1 && evenly_apart<Task>(make(0), make(1), make(count - 1)))
+        return share_values(pieces, count, [&](i64 i) { return Entry<Task>{make(i), i * rows * cols}; });
+    run_batch<Task>(count, values, [&](const auto& visit) {
+        for (i64 i = 0; i < count; ++i) visit(make(i));
     });
 }
 
