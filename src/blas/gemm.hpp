@@ -78,31 +78,59 @@ template <class T> struct Product {
     }
 };
 
-// Multiplications worth a thread of its own, counted for double precision: about 10 microseconds.
+// Work is counted in multiplications of double precision. This much keeps a thread busy for about 10
+// microseconds, the least that is worth waking it.
 constexpr i64 least_work = 500'000;
-// Tiles of at least this work keep the kernel at full speed. Several of them for each thread let fast
-// cores take more than slow or busy ones.
-constexpr i64 tile_work = 8'000'000;
-constexpr i64 most_tiles_per_thread = 8;
 
 template <class T> double work_of(const Product<T>& p)
 {
     return double(p.m) * double(p.n) * double(p.k) * sizeof(T) / sizeof(double) * (is_complex<T> ? 2 : 1);
 }
 
-template <class T> void multiply_tiles(const Product<T>& p, i64 threads)
+template <class T> void multiply_tile(const Product<T>& p, Slice rows, Slice columns)
 {
-    const double work = work_of(p);
-    const i64 tiles = i64(std::clamp(work / tile_work, double(threads), double(threads * most_tiles_per_thread)));
-    const i64 pieces = std::min(ceil_div(p.m, 64) * ceil_div(p.n, 32), tiles);
+    if (rows.size < 1 || columns.size < 1) return;
+    core::gemm(p.transa, p.transb, rows.size, columns.size, p.k, p.alpha, p.a_at(rows.first, 0), p.lda,
+               p.b_at(0, columns.first), p.ldb, p.beta, p.c + rows.first + columns.first * p.ldc, p.ldc);
+}
+
+// One tile for each thread.
+template <class T> void multiply_grid(const Product<T>& p, i64 threads)
+{
+    const i64 pieces = std::min(ceil_div(p.m, 64) * ceil_div(p.n, 32), threads);
     const Grid grid = is_complex<T> ? complex_grid(pieces) : real_grid(p.m, p.n, pieces);
     run_parallel(pieces, [&](i64 piece) {
-        const Slice rows = slice_ceil(p.m, grid.rows, piece / grid.columns);
-        const Slice columns = slice_ceil(p.n, grid.columns, piece % grid.columns);
-        if (rows.size < 1 || columns.size < 1) return;
-        core::gemm(p.transa, p.transb, rows.size, columns.size, p.k, p.alpha, p.a_at(rows.first, 0), p.lda,
-                   p.b_at(0, columns.first), p.ldb, p.beta, p.c + rows.first + columns.first * p.ldc, p.ldc);
+        multiply_tile(p, slice_ceil(p.m, grid.rows, piece / grid.columns),
+                      slice_ceil(p.n, grid.columns, piece % grid.columns));
     });
+}
+
+// Large products are cut finer, so that fast cores take more tiles than slow or busy ones. The kernel
+// keeps its speed on tiles of this size and of at least 256 columns; fewer columns cost up to a fifth.
+constexpr i64 tile_work = 10'000'000;
+constexpr i64 most_tiles_per_thread = 8;
+constexpr i64 least_tile_width = 256, least_tile_height = 96, tile_step = 16;
+
+template <class T> void multiply_fine(const Product<T>& p, i64 tiles)
+{
+    const double area = double(p.m) * double(p.n) / double(tiles);
+    const i64 wanted_width = std::max(least_tile_width, i64(std::sqrt(area)));
+    const i64 columns = std::max<i64>((p.n + wanted_width / 2) / wanted_width, 1);
+    const i64 width = ceil_div(ceil_div(p.n, columns), tile_step) * tile_step;
+    const i64 height = ceil_div(std::max(least_tile_height, i64(area / double(width))), tile_step) * tile_step;
+    run_parallel(ceil_div(p.m, height) * columns, [&](i64 piece) {
+        const i64 top = piece / columns * height, left = piece % columns * width;
+        multiply_tile(p, {top, std::min(height, p.m - top)}, {left, std::min(width, p.n - left)});
+    });
+}
+
+template <class T> void multiply_tiles(const Product<T>& p, i64 threads)
+{
+    const i64 tiles = i64(std::min(work_of(p) / tile_work, double(threads * most_tiles_per_thread)));
+    if (tiles > threads)
+        multiply_fine(p, tiles);
+    else
+        multiply_grid(p, threads);
 }
 
 // C is small and k is long: each piece multiplies a chunk of k, the first into C and the others into
