@@ -23,7 +23,7 @@ template <class Left, class Right, class Result, class Factor> struct Types {
     struct name : Types<__VA_ARGS__> {                                             \
         static constexpr auto* version = vok_blas_get_##queries##_api_version;     \
         static constexpr auto* kernels = vok_blas_##name##_initialize_kernel_info; \
-        static constexpr auto* packed_size = vok_blas_##name##_pack_get_size;          \
+        static constexpr auto* packed_size = vok_blas_##name##_pack_get_size;      \
         static constexpr auto* pack_plain = vok_blas_x##name##_pack;               \
     };
 #define SCALED(name, T, queries) VOK_PRODUCT_TYPE(name, queries, T, T, T, T)

@@ -18,6 +18,9 @@ extern "C" {
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__));
 #define COMPLEX_RESULT(letters, type, name, ...) \
     void VOK_##letters(VOK_NAME, name)(type* result, VOK_LIST(REFERENCES, __VA_ARGS__));
+#define DIRECT(letters, result, name, ...)      \
+    ROUTINE(letters, result, name, __VA_ARGS__) \
+    ROUTINE(letters, result, name##_direct, __VA_ARGS__)
 #define OWN ROUTINE
 #define LAYER ROUTINE
 #include <vok/blas_rows.h>

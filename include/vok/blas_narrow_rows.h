@@ -1,4 +1,5 @@
 /* Runs through the vector routines that callers with 32-bit integers have; see blas_rows.h. */
+#define DIRECT ROUTINE
 #define VOK_FILE <vok/blas_level1.inc>
 #include <vok/each_sdcz.h>
 #undef VOK_FILE
@@ -7,4 +8,5 @@
 #undef VOK_FILE
 #undef VOK_NAME
 #undef ROUTINE
+#undef DIRECT
 #undef OWN

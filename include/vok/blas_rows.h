@@ -1,6 +1,9 @@
 /* Runs through all rows of the BLAS with the macros ROUTINE, COMPLEX_RESULT, OWN and VOK_NAME that
  * stand at that point, and takes the macros back. LAYER marks the rows that only the threading layer
  * has; without a macro of that name they are left out. */
+#ifndef DIRECT
+#define DIRECT ROUTINE
+#endif
 #ifndef LAYER
 #define LAYER(...)
 #endif
@@ -34,6 +37,7 @@
 #include <vok/blas_plain.inc>
 #undef VOK_NAME
 #undef ROUTINE
+#undef DIRECT
 #undef COMPLEX_RESULT
 #undef OWN
 #undef LAYER

@@ -12,8 +12,10 @@
 #define VOK_RP(make, name) make(s, name)
 #define VOK_PR(make, name) make(s, name)
 #define VOK_IP(make, name) make(is, name)
+#define VOK_VP(make, name) make(vok_s, name)
 #include VOK_FILE
 #undef VOK_P
+#undef VOK_VP
 #undef VOK_RP
 #undef VOK_PR
 #undef VOK_IP

@@ -12,8 +12,10 @@
 #define VOK_RP(make, name) make(dz, name)
 #define VOK_PR(make, name) make(zd, name)
 #define VOK_IP(make, name) make(iz, name)
+#define VOK_VP(make, name) make(vok_z, name)
 #include VOK_FILE
 #undef VOK_P
+#undef VOK_VP
 #undef VOK_RP
 #undef VOK_PR
 #undef VOK_IP

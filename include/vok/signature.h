@@ -15,6 +15,7 @@
  *                                                  results(n)   an array of them that is written
  *
  * COMPLEX_RESULT(...) is a row whose C function writes its result through a first argument.
+ * DIRECT(...) is a ROUTINE that callers also reach as name_direct, which is never threaded.
  * OWN(...) is a row whose kernel the core writes itself, where ROUTINE has a Fortran one behind it.
  *
  * VOK_LIST(kind of list, parameters...) turns the parameters into one of these lists: */

@@ -3,6 +3,7 @@
 
 #include "blas/gemm.hpp"
 #include "blas/gemv.hpp"
+#include "blas/level1.hpp"
 #include "blas/rank_k.hpp"
 #include "blas/symmetric.hpp"
 #include "blas/triangular.hpp"
@@ -10,10 +11,8 @@
 namespace vok::blas {
 
 // Not threaded: the core's kernels serve as they are.
-using core::amax, core::amin, core::asum, core::axpby, core::axpy, core::copy, core::dot, core::dotc, core::dotu,
-    core::dsdot, core::gemm3m, core::ger, core::gerc, core::geru, core::her, core::her2, core::hpr, core::hpr2,
-    core::nrm2, core::ptrmm, core::rot, core::rotm, core::scal, core::sdsdot, core::spr, core::spr2, core::swap,
-    core::symv, core::syr, core::syr2, core::trmv, core::trsv;
+using core::amax, core::amin, core::gemm3m, core::gerc, core::geru, core::her, core::her2, core::hpr, core::hpr2,
+    core::ptrmm, core::spr, core::spr2, core::symv, core::syr, core::syr2, core::trmv, core::trsv;
 
 // A real matrix times a complex one.
 template <class R>
@@ -37,6 +36,12 @@ extern "C" {
     void VOK_##letters(VOK_NAME, name)(type * result, VOK_LIST(REFERENCES, __VA_ARGS__)) \
     {                                                                                    \
         *result = vok::blas::name(VOK_LIST(CONTENTS, __VA_ARGS__));                      \
+    }
+#define DIRECT(letters, result, name, ...)                                           \
+    ROUTINE(letters, result, name, __VA_ARGS__)                                      \
+    result VOK_##letters(VOK_NAME, name##_direct)(VOK_LIST(REFERENCES, __VA_ARGS__)) \
+    {                                                                                \
+        return vok::core::name(VOK_LIST(CONTENTS, __VA_ARGS__));                     \
     }
 #define OWN ROUTINE
 #define LAYER ROUTINE

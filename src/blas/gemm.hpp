@@ -202,4 +202,18 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
     multiply_tiles(p, crew.threads());
 }
 
+// Sizes up to which the core's kernel for small products beats the threaded driver. Thin complex products
+// may be 32 long at the most.
+template <class T>
+void gemm_direct_jit(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb,
+                     T beta, T* c, i64 ldc)
+{
+    constexpr i64 most_entries = (32 << 10) / i64(sizeof(T)), most_work = 32 * most_entries;
+    const bool thin = m == 1 || n == 1;
+    const bool small =
+        m * std::max(n, k) <= most_entries && m * n * k <= most_work && !(is_complex<T> && thin && (n > 32 || k > 32));
+    if (small) return core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
 }  // namespace vok::blas

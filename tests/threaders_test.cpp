@@ -1,0 +1,151 @@
+// The loops that the core hands to the layer.
+#include <vok/core_vector_math.h>
+#include <vok/threaders.h>
+
+#include <dlfcn.h>
+#include <oneapi/tbb/task_arena.h>
+
+#include <atomic>
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+void* core_module() { return dlopen(nullptr, RTLD_NOW); }
+
+std::atomic<int> parts;
+
+// Doubles a strided vector; reports 7 when it meets a negative number, and records foreign settings.
+void twice(i32 n, const float* a, i32 inca, vok_complex8* r, i32 incr)
+{
+    ++parts;
+    if (vok_vml_kernel_GetMode() != 0x10005) vok_vml_kernel_SetErrStatus(99);
+    for (i64 i = 0; i < n; ++i) {
+        if (a[i * inca] < 0) vok_vml_kernel_SetErrStatus(7);
+        r[i * incr] = 2 * a[i * inca];
+    }
+}
+
+TEST(VectorMath, PartsSeeTheCallersSettingsAndGiveBackOneStatus)
+{
+    constexpr i32 n = 50'000;
+    std::vector<float> a(2 * n);
+    std::vector<vok_complex8> r(n);
+    for (i32 i = 0; i < n; ++i) a[size_t(2 * i)] = float(i);
+    vok_vml_kernel_SetMode(0x10005);
+    vok_vml_kernel_SetErrStatus(3);
+    parts = 0;
+    vok_vml_serv_threader_s_1iI_c_1oI(twice, n, a.data(), 2, &r[n - 1], -1, 10, core_module());
+    EXPECT_GT(parts, 1);
+    EXPECT_EQ(vok_vml_kernel_GetErrStatus(), 0);
+    for (i32 i = 0; i < n; ++i) ASSERT_EQ(r[size_t(n - 1 - i)], vok_complex8(float(2 * i)));
+
+    a[2 * 31'000] = -1;
+    vok_vml_serv_threader_s_1iI_c_1oI(twice, n, a.data(), 2, r.data(), 1, 10, nullptr);  // known by now
+    EXPECT_EQ(vok_vml_kernel_GetErrStatus(), 7);
+
+    // Short vectors never leave this thread, and costs without a sensible part length still work.
+    parts = 0;
+    vok_vml_serv_threader_s_1iI_c_1oI(twice, 99, a.data(), 2, r.data(), 1, 1e9f, nullptr);
+    EXPECT_EQ(parts, 1);
+    for (const float cost : {0.f, -3.f, std::nanf(""), 1e9f}) {
+        std::ranges::fill(r, 0);
+        vok_vml_serv_threader_s_1iI_c_1oI(twice, 1000, a.data(), 2, r.data(), 1, cost, nullptr);
+        EXPECT_EQ(r[999], vok_complex8(1998));
+    }
+}
+
+TEST(VectorMath, MissingFunctionsEndTheProcess)
+{
+    void* slot;
+    i32 loaded;
+    const auto load = [&](void* module) {
+        vok_vml_serv_LoadFunctions(module, &slot, &slot, &slot, &slot, &slot, &slot, &slot, &loaded);
+    };
+    EXPECT_EXIT(load(nullptr), testing::ExitedWithCode(2), "771");
+    EXPECT_EXIT(load(dlopen("libm.so.6", RTLD_NOW)), testing::ExitedWithCode(2), "772.*_vokGetErrorCallBack");
+}
+
+struct Visit {
+    i64 index, thread, threads;
+    auto operator<=>(const Visit&) const = default;
+};
+
+struct Record {
+    std::mutex lock;
+    std::set<Visit> visits;
+    i64 calls = 0;
+};
+
+void visit(i64 index, i64 thread, i64 threads, void* context)
+{
+    auto& record = *static_cast<Record*>(context);
+    const std::scoped_lock hold(record.lock);
+    record.visits.insert({index, thread, threads});
+    ++record.calls;
+}
+
+TEST(IndexLoops, CutTheIndicesAsEachFamilyDoes)
+{
+    tbb::task_arena arena(8);
+    arena.execute([] {
+        const auto run = [](auto loop, i64 n, i64 threads) {
+            Record record;
+            loop(n, threads, &record, visit);
+            EXPECT_EQ(record.calls, std::max<i64>(n, 0));
+            return record.visits;
+        };
+        // Ten indices for three threads: chunks of 4, 4 and 2.
+        std::set<Visit> chunks, single;
+        for (i64 i = 0; i < 10; ++i) chunks.insert({i, i / 4, 3});
+        for (i64 i = 0; i < 10; ++i) single.insert({i, i, 10});
+        EXPECT_EQ(run(vok_vsl_serv_threader_for, 10, 3), chunks);
+        EXPECT_EQ(run(vok_df_serv_threader_for, 10, 3), single);
+        for (const auto loop : {vok_vsl_serv_threader_for, vok_df_serv_threader_for})
+            for (const i64 threads : {0, 8, 100})
+                for (const Visit& v : run(loop, 1000, threads)) ASSERT_TRUE(v.threads == 8 && v.thread < 8);
+        EXPECT_TRUE(run(vok_vsl_serv_threader_for, -1, 3).empty());
+
+        Record sections;
+        vok_df_serv_threader_sections(100, &sections, visit);
+        EXPECT_EQ(sections.calls, 8);
+        EXPECT_EQ(vok_vsl_serv_threader_get_num_threads_limit(), 8);
+    });
+}
+
+// The placement that one kind of loop remembers serves a single loop at a time.
+TEST(IndexLoops, RunFromSeveralThreadsAtOnce)
+{
+    std::vector<std::thread> callers;
+    for (int caller = 0; caller < 6; ++caller)
+        callers.emplace_back([] {
+            for (int round = 0; round < 30; ++round) {
+                Record record;
+                vok_vsl_serv_threader_for(200, 0, &record, visit);
+                ASSERT_EQ(record.calls, 200);
+            }
+        });
+    for (auto& caller : callers) caller.join();
+}
+
+TEST(Transforms, LeadToTheDescriptorsOwnFunction)
+{
+    struct Implementation {
+        char head[32];
+        i64 (*compute)(void*, void*, void*, void*, void*, void*);
+    } implementation{{}, [](void*, void* a, void*, void*, void*, void* e) { return i64(a) + i64(e); }};
+    struct {
+        char head[152];
+        Implementation* implementation;
+    } descriptor{{}, &implementation};
+    const auto number = [](i64 n) { return reinterpret_cast<void*>(n); };
+    EXPECT_EQ(vok_cfft_compute_1d_c2c_9step_single(&descriptor, number(30), nullptr, nullptr, nullptr, number(12)), 42);
+    EXPECT_EQ(vok_cfft_dsoi_compute_par(), 1001);
+}
+
+}  // namespace
+}  // namespace vok::test
