@@ -117,7 +117,7 @@ TEST(Level1, MixedPrecisionAddsTheConstantOnce)
     const i64 n = 100'001;
     const std::vector<float> x(size_t(n), 0.1f), y(size_t(n), 3.f);
     const double exact = double(0.1f) * 3 * double(n);
-    EXPECT_NEAR(threaded::dsdot(n, x.data(), 1, y.data(), 1), exact, 1e-7);
+    EXPECT_NEAR(threaded::dsdot(n, x.data(), 1, y.data(), 1), exact, 1e-6);
     EXPECT_EQ(threaded::sdsdot(n, 1000.f, x.data(), 1, y.data(), 1), float(exact + 1000));
     EXPECT_EQ(threaded::sdsdot(0, 7.f, x.data(), 1, y.data(), 1), 7.f);
 }

@@ -11,6 +11,27 @@
 
 namespace vok::core::own {
 
+// Products of floats are exact in double precision, and so must their sum be up to rounding.
+inline double dsdot(i64 n, const float* x, i64 incx, const float* y, i64 incy)
+{
+    constexpr i64 lanes = 16;
+    if (incx < 0) x += (1 - n) * incx;
+    if (incy < 0) y += (1 - n) * incy;
+    double sums[lanes] = {}, sum = 0;
+    i64 i = 0;
+    if (incx == 1 && incy == 1)
+        for (; i + lanes <= n; i += lanes)
+            for (i64 lane = 0; lane < lanes; ++lane) sums[lane] += double(x[i + lane]) * double(y[i + lane]);
+    for (; i < n; ++i) sum += double(x[i * incx]) * double(y[i * incy]);
+    for (const double lane : sums) sum += lane;
+    return sum;
+}
+
+inline float sdsdot(i64 n, float sb, const float* x, i64 incx, const float* y, i64 incy)
+{
+    return float(sb + dsdot(n, x, incx, y, incy));
+}
+
 // Position of the first element that is better than all before it. A NaN wins at once.
 template <class T, class Better> i64 extreme(i64 n, const T* x, i64 incx, Better better)
 {
