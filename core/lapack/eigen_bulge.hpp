@@ -114,7 +114,8 @@ private:
     {
         collected.clear(rows);
         for (i64 k = 0; k < size; ++k) collected.add(rows, v[place(k, size)], column(first + size, rows, first + k));
-        const Turned<T> w = collected.finish(rows);
+        collected.finish(rows);
+        const Turned<T> w = turn(rows, collected.x, collected.ix);
         for (i64 k = 0; k < size; ++k)
             add(rows, -product(tau, conjugate(v[place(k, size)])), w, column(first + size, rows, first + k));
     }

@@ -58,28 +58,30 @@ template <class T>
 void multiply_triangle(bool upper, i64 n, const T* a, i64 lda, Slice columns, Turned<T> x, Collected<T> y)
 {
     constexpr i64 together = is_complex<T> ? 2 : 4;
-    const auto part = [&](i64 k, i64 first, i64 last) {
-        const T* const column = a + first + k * lda;
-        y.x[k] += conjugate(dot(last - first, x.from(first), column));
-        y.from(first).add(last - first, x.x[k], column);
-    };
     const i64 end = columns.first + columns.size;
     for (i64 j = columns.first; j < end; j += together) {
         const i64 next = std::min(j + together, end);
+        // The square on the diagonal.
         for (i64 k = j; k < next; ++k) {
-            y.x[k] += std::real(a[k + k * lda]) * x.x[k];
-            part(k, upper ? j : k + 1, upper ? k : next);
+            const T* const column = a + k * lda;
+            T sum = std::real(column[k]) * x.x[k];
+            for (i64 i = upper ? j : k + 1; i < (upper ? k : next); ++i) {
+                sum += product(conjugate(column[i]), x.x[i]);
+                y.x[i] += product(column[i], x.x[k]);
+            }
+            y.x[k] += sum;
         }
         // The rows that all of these columns have.
-        const i64 first = upper ? 0 : next, last = upper ? j : n;
-        if (next - j < together) {
-            for (i64 k = j; k < next; ++k) part(k, first, last);
-            continue;
-        }
+        const i64 first = upper ? 0 : next, rows = upper ? j : n - next;
+        const T* const start = a + first + j * lda;
         T sums[together];
-        multiply_columns<T, together>(last - first, a + first + j * lda, lda, x.from(first), x.x + j, y.from(first),
-                                      sums);
-        for (i64 k = 0; k < together; ++k) y.x[j + k] += conjugate(sums[k]);
+        if (next - j == together)
+            multiply_columns<T, together>(rows, start, lda, x.from(first), x.x + j, y.from(first), sums);
+        for (i64 k = 0; next - j < together && k < next - j; ++k) {
+            sums[k] = dot(rows, x.from(first), start + k * lda);
+            y.from(first).add(rows, x.x[j + k], start + k * lda);
+        }
+        for (i64 k = 0; k < next - j; ++k) y.x[j + k] += conjugate(sums[k]);
     }
 }
 

@@ -110,12 +110,10 @@ template <class T> struct Collected {
             of_im[i] += im * other[i];
         }
     }
-    // The sum, beside i times itself.
-    Turned<T> finish(i64 size) const
+    void finish(i64 size) const
     {
         if constexpr (is_complex<T>)
             for (i64 i = 0; ix && i < size; ++i) x[i] += T(-ix[i].imag(), ix[i].real());
-        return turn(size, x, ix);
     }
 };
 

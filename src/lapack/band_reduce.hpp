@@ -17,6 +17,7 @@
 
 #include "blas/letters.hpp"
 #include "common/buffer.hpp"
+#include "common/crew.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
 #include "lapack/eigen_bulge.hpp"
@@ -30,19 +31,20 @@ template <class T> class BandReduction {
     // A real matrix is done once one subdiagonal entry is left; in a complex one that has a phase to lose.
     static constexpr i64 rows_left = is_complex<T> ? 1 : 2;
 
-    // Values that a tile should touch, so that it is worth a task.
-    static constexpr i64 values_in_tile = 32768;
+    // How many values a tile touches: enough to be worth a task, and at the most what fits into the cache.
+    static constexpr i64 least_in_tile = 1024, most_in_tile = 32768;
 
 public:
     BandReduction(const core::Band<T>& band, R* d, R* e, i64 most_threads)
         : band(band), d(d), e(e), sweeps(band.n - rows_left)
     {
         if (sweeps < 1) return;
-        const i64 steps = std::clamp<i64>(values_in_tile / (band.kd * band.kd), 2, 512);
-        while (2 * (height + 1) * (height + 1) <= steps) ++height;
+        const i64 steps = steps_of(0);
+        height = std::clamp(steps / (4 * most_threads), height_for(least_in_tile), height_for(most_in_tile));
         tile_rows = ceil_div(sweeps, height);
         for (i64 row = 0; row < tile_rows; ++row) longest = std::max(longest, last_place(row) - row + 1);
-        if (tile_rows > 2 && longest > 2) threads = most_threads;
+        // So many tiles can run at the same time.
+        threads = std::clamp<i64>((steps + 2 * height) / (4 * height), 1, most_threads);
         scratch = Buffer<T>(threads * scratch_size(), 128);
         waits = Buffer<uint8_t>(tile_rows * longest);
     }
@@ -62,6 +64,12 @@ private:
         i64 row, place;
     };
 
+    i64 height_for(i64 values) const
+    {
+        i64 rows = 1;
+        while (2 * (rows + 1) * (rows + 1) * band.kd * band.kd <= values) ++rows;
+        return rows;
+    }
     i64 steps_of(i64 sweep) const { return (band.n - 2 - sweep) / band.kd + 1; }
     i64 sweeps_end(i64 row) const { return std::min((row + 1) * height, sweeps); }
     i64 last_place(i64 row) const
@@ -154,57 +162,45 @@ template <class T> i64 band_work_size(i64 n, i64 kd, i64 threads)
 // Up to this width the core's plane rotations are faster than reflectors, even on many threads.
 constexpr i64 widest_rotated_band = 5;
 
-template <class T>
-void sbrdbn(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, T* work, i64 lwork, i64* info)
+// 0, or minus the position of the first wrong argument.
+inline i64 band_check(char uplo, i64 n, i64 kd, i64 ldab, i64 lwork)
 {
-    const bool upper = blas::is(uplo, 'U');
-    *info = 0;
-    if (!upper && !blas::is(uplo, 'L'))
-        *info = -1;
-    else if (n < 0)
-        *info = -2;
-    else if (kd < 0)
-        *info = -3;
-    else if (ldab < 2 * kd)
-        *info = -5;
-    else if (lwork != -1 && kd >= 2 && lwork < 1)
-        *info = -9;
-    if (*info != 0) return;
-    const i64 threads = vok_serv_get_max_threads();
-    work[0] = work_size<T>(band_work_size<T>(n, kd, threads));
-    if (lwork == -1 || n == 0) return;
+    if (!blas::is(uplo, 'U') && !blas::is(uplo, 'L')) return -1;
+    if (n < 0) return -2;
+    if (kd < 0) return -3;
+    if (ldab < 2 * kd) return -5;
+    if (lwork != -1 && kd >= 2 && lwork < 1) return -9;
+    return 0;
+}
 
-    if (kd < 2) {
-        const T* const diagonal = ab + (upper ? kd : 0);
-        const T* const beside = ab + (upper ? ldab : 1);
-        for (i64 j = 0; j < n; ++j) d[j] = std::real(diagonal[j * ldab]);
-        for (i64 j = 0; j < n - 1; ++j) e[j] = kd == 0 ? Real<T>(0) : std::real(beside[j * ldab]);
-        return;
-    }
-    if (kd <= widest_rotated_band) {
-        const Buffer<T> scratch(n, 128);
-        T* const stored = ab + (upper ? kd - 1 : 0);
-        if (scratch)
-            core::sbtrd('N', uplo, n, kd, stored, ldab, d, e, static_cast<T*>(nullptr), 1, scratch.data(), info);
-        else
-            *info = -100;
-        return;
-    }
+template <class T> void copy_tridiagonal(bool upper, i64 n, i64 kd, const T* ab, i64 ldab, Real<T>* d, Real<T>* e)
+{
+    const T *const diagonal = ab + (upper ? kd : 0), *const beside = ab + (upper ? ldab : 1);
+    for (i64 j = 0; j < n; ++j) d[j] = std::real(diagonal[j * ldab]);
+    for (i64 j = 0; j < n - 1; ++j) e[j] = kd == 0 ? Real<T>(0) : std::real(beside[j * ldab]);
+}
 
+// False when there is no memory for the work.
+template <class T> bool reduce_by_rotations(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e)
+{
+    const Buffer<T> scratch(n, 128);
+    if (!scratch) return false;
+    T* const stored = ab + (blas::is(uplo, 'U') ? kd - 1 : 0);
+    i64 ignored;
+    core::sbtrd('N', uplo, n, kd, stored, ldab, d, e, static_cast<T*>(nullptr), 1, scratch.data(), &ignored);
+    return true;
+}
+
+template <class T>
+bool reduce_by_reflectors(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, i64 threads)
+{
     const core::Band<T> band(ab, ldab - 1, n, kd);
-    BandReduction<T> reduction(band, d, e, threads);
-    if (!reduction.has_memory()) {
-        *info = -100;
-        return;
-    }
-    if (upper) turn_upper_into_lower(n, kd, ab, ldab);
+    const Crew crew(threads);
+    BandReduction<T> reduction(band, d, e, crew.threads());
+    if (!reduction.has_memory()) return false;
+    if (blas::is(uplo, 'U')) turn_upper_into_lower(n, kd, ab, ldab);
     if (n > kd) core::laset('A', kd - 1, n - kd, T(0), T(0), ab + kd + 1, ldab);
-    try {
-        reduction.run();
-    } catch (const std::bad_alloc&) {
-        *info = -100;
-        return;
-    }
+    reduction.run();
 
     // What no sweep has reached.
     if (!is_complex<T> && n > 1) {
@@ -212,6 +208,26 @@ void sbrdbn(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, T
         e[n - 2] = std::real(band.entry(n - 1, n - 2));
     }
     d[n - 1] = std::real(band.entry(n - 1, n - 1));
+    return true;
+}
+
+template <class T>
+void sbrdbn(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, T* work, i64 lwork, i64* info)
+{
+    *info = band_check(uplo, n, kd, ldab, lwork);
+    if (*info != 0) return;
+    const i64 threads = vok_serv_get_max_threads();
+    work[0] = work_size<T>(band_work_size<T>(n, kd, threads));
+    if (lwork == -1 || n == 0) return;
+    if (kd < 2) return copy_tridiagonal(blas::is(uplo, 'U'), n, kd, ab, ldab, d, e);
+    bool done = false;
+    try {
+        done = kd <= widest_rotated_band ? reduce_by_rotations(uplo, n, kd, ab, ldab, d, e)
+                                         : reduce_by_reflectors(uplo, n, kd, ab, ldab, d, e, threads);
+    } catch (const std::bad_alloc&) {
+        // No memory for the tasks.
+    }
+    if (!done) *info = -100;
 }
 
 }  // namespace vok::lapack

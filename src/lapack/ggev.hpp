@@ -63,14 +63,20 @@ private:
     T norm_, to_ = 0;
 };
 
+template <class T> struct Matrix {
+    T* data;
+    i64 ld;
+    T* at(i64 i, i64 j) const { return data + (i - 1) + (j - 1) * ld; }  // from 1, as LAPACK counts
+};
+
 // Scales each eigenvector so that its largest entry is 1. A complex pair takes two columns.
-template <class T> void normalise(i64 n, T* v, i64 ldv, const T* alphai, T small)
+template <class T> void normalise(i64 n, Matrix<T> v, const T* alphai, T small)
 {
     for (i64 j = 0; j < n; ++j) {
         if (alphai[j] < 0) continue;
         const bool pair = alphai[j] > 0;
-        T* const re = v + j * ldv;
-        T* const im = re + ldv;
+        T* const re = v.data + j * v.ld;
+        T* const im = re + v.ld;
         T largest = 0;
         for (i64 i = 0; i < n; ++i) largest = std::max(largest, std::abs(re[i]) + (pair ? std::abs(im[i]) : T(0)));
         if (largest < small) continue;
@@ -79,17 +85,72 @@ template <class T> void normalise(i64 n, T* v, i64 ldv, const T* alphai, T small
     }
 }
 
+// The step that runs on all threads: B = Q R in the rows from ilo on, A := Q' A, and Q goes to `left` if that
+// isn't null. `work` holds the reflectors' factors and what their use takes.
+template <class T>
+void make_triangular(i64 n, i64 ilo, i64 rows, i64 columns, Matrix<T> a, Matrix<T> b, Matrix<T> left, T* work,
+                     i64 lwork)
+{
+    i64 ignored;
+    T *const tau = work, *const spare = work + rows;
+    const i64 size = lwork - rows;
+    threaded::geqrf(rows, columns, b.at(ilo, ilo), b.ld, tau, spare, size, &ignored);
+    core::ormqr('L', 'T', rows, columns, rows, b.at(ilo, ilo), b.ld, tau, a.at(ilo, ilo), a.ld, spare, size, &ignored);
+    if (!left.data) return;
+    core::laset('F', n, n, T(0), T(1), left.data, left.ld);
+    if (rows > 1) core::lacpy('L', rows - 1, rows - 1, b.at(ilo + 1, ilo), b.ld, left.at(ilo + 1, ilo), left.ld);
+    core::orgqr(rows, rows, rows, left.at(ilo, ilo), left.ld, tau, spare, size, &ignored);
+}
+
 // Reduces the pair to Hessenberg and triangular form. The blocked method wants workspace of its own.
 template <class T>
-void reduce_pair(char compq, char compz, i64 n, i64 ilo, i64 ihi, T* a, i64 lda, T* b, i64 ldb, T* q, i64 ldq, T* z,
-                 i64 ldz)
+void reduce_pair(char compq, char compz, i64 n, i64 ilo, i64 ihi, Matrix<T> a, Matrix<T> b, Matrix<T> q, Matrix<T> z)
 {
     i64 ignored;
     const i64 size = 6 * n * pair_block;
     if (const Buffer<T> work(size, 128); work)
-        core::gghd3(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, work.data(), size, &ignored);
+        core::gghd3(compq, compz, n, ilo, ihi, a.data, a.ld, b.data, b.ld, q.data, q.ld, z.data, z.ld, work.data(),
+                    size, &ignored);
     else
-        core::gghrd(compq, compz, n, ilo, ihi, a, lda, b, ldb, q, ldq, z, ldz, &ignored);
+        core::gghrd(compq, compz, n, ilo, ihi, a.data, a.ld, b.data, b.ld, q.data, q.ld, z.data, z.ld, &ignored);
+}
+
+// Computes the pair's eigenvalues, and of the matrices in left and right those that aren't null. Returns what
+// LAPACK reports as info.
+template <class T>
+i64 solve_pair(i64 n, Matrix<T> a, Matrix<T> b, T* alphar, T* alphai, T* beta, Matrix<T> left, Matrix<T> right, T small,
+               T* work, i64 lwork)
+{
+    i64 ilo, ihi, ignored, failure;
+    T *const left_order = work, *const right_order = work + n, *const rest = work + 2 * n;
+    core::ggbal('P', n, a.data, a.ld, b.data, b.ld, &ilo, &ihi, left_order, right_order, rest, &ignored);
+
+    const bool vectors = left.data || right.data;
+    const char jobvl = left.data ? 'V' : 'N', jobvr = right.data ? 'V' : 'N';
+    const i64 rows = ihi + 1 - ilo, columns = vectors ? n + 1 - ilo : rows;
+    make_triangular(n, ilo, rows, columns, a, b, left, rest, lwork - 2 * n);
+    if (right.data) core::laset('F', n, n, T(0), T(1), right.data, right.ld);
+    if (vectors)
+        reduce_pair(jobvl, jobvr, n, ilo, ihi, a, b, left, right);
+    else
+        reduce_pair('N', 'N', rows, 1, rows, {a.at(ilo, ilo), a.ld}, {b.at(ilo, ilo), b.ld}, left, right);
+
+    core::hgeqz(vectors ? 'S' : 'E', jobvl, jobvr, n, ilo, ihi, a.data, a.ld, b.data, b.ld, alphar, alphai, beta,
+                left.data, left.ld, right.data, right.ld, rest, lwork - 2 * n, &failure);
+    if (failure != 0) return failure < 0 || failure > 2 * n ? n + 1 : failure > n ? failure - n : failure;
+    if (!vectors) return 0;
+
+    const char side = !right.data ? 'L' : left.data ? 'B' : 'R';
+    core::tgevc(side, 'B', static_cast<const i64*>(nullptr), n, a.data, a.ld, b.data, b.ld, left.data, left.ld,
+                right.data, right.ld, n, &ignored, rest, &failure);
+    if (failure != 0) return n + 2;
+    for (const bool of_left : {true, false}) {
+        const Matrix<T> v = of_left ? left : right;
+        if (!v.data) continue;
+        core::ggbak('P', of_left ? 'L' : 'R', n, ilo, ihi, left_order, right_order, n, v.data, v.ld, &ignored);
+        normalise(n, v, alphai, small);
+    }
+    return 0;
 }
 
 template <class T>
@@ -108,56 +169,10 @@ void ggev(char jobvl, char jobvr, i64 n, T* a, i64 lda, T* b, i64 ldb, T* alphar
     if (lwork < least && lwork != -1) return reject(-16);
     if (lwork == -1 || n == 0) return;
 
-    const bool left = blas::is(jobvl, 'V'), right = blas::is(jobvr, 'V'), vectors = left || right;
     const T small = std::sqrt(std::numeric_limits<T>::min()) / std::numeric_limits<T>::epsilon();
     const Scaling<T> scaling_a(n, a, lda, small, 1 / small), scaling_b(n, b, ldb, small, 1 / small);
-
-    i64 ilo, ihi, ignored;
-    T *const left_order = work, *const right_order = work + n, *const rest = work + 2 * n;
-    core::ggbal('P', n, a, lda, b, ldb, &ilo, &ihi, left_order, right_order, rest, &ignored);
-
-    // B becomes triangular, and Q' goes to A.
-    const i64 rows = ihi + 1 - ilo, columns = vectors ? n + 1 - ilo : rows;
-    const i64 corner_a = (ilo - 1) * (lda + 1), corner_b = (ilo - 1) * (ldb + 1);
-    T *const tau = rest, *const spare = rest + rows;
-    const i64 spare_size = lwork - 2 * n - rows;
-    threaded::geqrf(rows, columns, b + corner_b, ldb, tau, spare, spare_size, &ignored);
-    core::ormqr('L', 'T', rows, columns, rows, b + corner_b, ldb, tau, a + corner_a, lda, spare, spare_size, &ignored);
-    if (left) {
-        const i64 corner = (ilo - 1) * (ldvl + 1);
-        core::laset('F', n, n, T(0), T(1), vl, ldvl);
-        if (rows > 1) core::lacpy('L', rows - 1, rows - 1, b + corner_b + 1, ldb, vl + corner + 1, ldvl);
-        core::orgqr(rows, rows, rows, vl + corner, ldvl, tau, spare, spare_size, &ignored);
-    }
-    if (right) core::laset('F', n, n, T(0), T(1), vr, ldvr);
-
-    if (vectors)
-        reduce_pair(jobvl, jobvr, n, ilo, ihi, a, lda, b, ldb, vl, ldvl, vr, ldvr);
-    else
-        reduce_pair('N', 'N', rows, 1, rows, a + corner_a, lda, b + corner_b, ldb, vl, ldvl, vr, ldvr);
-
-    i64 failure;
-    core::hgeqz(vectors ? 'S' : 'E', jobvl, jobvr, n, ilo, ihi, a, lda, b, ldb, alphar, alphai, beta, vl, ldvl, vr,
-                ldvr, rest, lwork - 2 * n, &failure);
-    if (failure != 0) {
-        *info = failure < 0 || failure > 2 * n ? n + 1 : failure > n ? failure - n : failure;
-    } else if (vectors) {
-        i64 columns_used;
-        core::tgevc(left && right ? 'B'
-                    : left        ? 'L'
-                                  : 'R',
-                    'B', static_cast<const i64*>(nullptr), n, a, lda, b, ldb, vl, ldvl, vr, ldvr, n, &columns_used,
-                    rest, &failure);
-        if (failure != 0) *info = n + 2;
-    }
-    if (*info == 0 && left) {
-        core::ggbak('P', 'L', n, ilo, ihi, left_order, right_order, n, vl, ldvl, &ignored);
-        normalise(n, vl, ldvl, alphai, small);
-    }
-    if (*info == 0 && right) {
-        core::ggbak('P', 'R', n, ilo, ihi, left_order, right_order, n, vr, ldvr, &ignored);
-        normalise(n, vr, ldvr, alphai, small);
-    }
+    const Matrix<T> left{blas::is(jobvl, 'V') ? vl : nullptr, ldvl}, right{blas::is(jobvr, 'V') ? vr : nullptr, ldvr};
+    *info = solve_pair<T>(n, {a, lda}, {b, ldb}, alphar, alphai, beta, left, right, small, work, lwork);
     scaling_a.undo(n, alphar);
     scaling_a.undo(n, alphai);
     scaling_b.undo(n, beta);

@@ -19,7 +19,7 @@
 namespace vok::lapack {
 
 // From this order on several threads are faster than one.
-template <class T> constexpr i64 latrd_shared_from = is_complex<T> ? 500 : 900;
+template <class T> constexpr i64 latrd_shared_from = is_complex<T> ? 400 : 800;
 
 // Entries of the columns that are done, below which their part of the work isn't shared out.
 constexpr i64 done_shared_from = 65536;
@@ -48,6 +48,7 @@ public:
           nb(nb),
           memory(n + pieces * vectors * n + (1 + pieces) * 2 * nb + pieces, 128)
     {
+        if (!memory) return;
         turned = memory.data();
         shares = turned + n;
         coefficients = shares + pieces * vectors * n;
@@ -158,7 +159,7 @@ private:
     const bool upper;
     const i64 n, nb;
     Buffer<T> memory;
-    T *turned, *shares, *coefficients, *dots;
+    T *turned = nullptr, *shares = nullptr, *coefficients = nullptr, *dots = nullptr;
     tbb::affinity_partitioner placement;
 };
 

@@ -10,6 +10,7 @@
 #include <limits>
 
 #include "blas/letters.hpp"
+#include "common/crew.hpp"
 #include "common/parallel.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
@@ -180,10 +181,10 @@ void latrsm_uxny(char trans, i64 n, i64 nrhs, const T* a, i64 lda, T* x, i64 ldx
         for (i64 s = 0; s < systems.size; ++s) scale[first + s] /= tfactor;
     };
 
-    const i64 threads = vok_serv_get_max_threads();
-    const i64 order = std::max<i64>(n, 0);
-    const i64 worth = i64(double(nrhs) * double(order) * double(order) / 2 / latrsm_least_per_piece);
-    const i64 pieces = threads > 1 ? std::clamp<i64>(worth, 1, std::min(nrhs, 4 * threads)) : 1;
+    const double entries = n > 0 ? double(nrhs) * double(n) * double(n) / 2 : 0;
+    const i64 worth = std::clamp<i64>(i64(entries / latrsm_least_per_piece), 1, nrhs);
+    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()));
+    const i64 pieces = crew.threads() > 1 ? std::min(worth, 4 * crew.threads()) : 1;
     run_parallel(pieces, [&](i64 piece) {
         const Slice share = slice_even(nrhs, pieces, piece);
         for (i64 done = 0; done < share.size; done += columns_together)
@@ -207,9 +208,9 @@ template <class T> Real<T> nrmmax(i64 m, i64 n, const T* a, i64 lda, Real<T>* wo
         }
         return largest;
     }
-    const i64 threads = vok_serv_get_max_threads();
-    const i64 least_columns = ceil_div(nrmmax_least_per_piece, std::max<i64>(m, 1));
-    const i64 pieces = threads > 1 ? pieces_for(n, least_columns, 4 * threads) : 1;
+    const i64 worth = ceil_div(n, ceil_div(nrmmax_least_per_piece, std::max<i64>(m, 1)));
+    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()));
+    const i64 pieces = crew.threads() > 1 ? std::min(worth, 4 * crew.threads()) : 1;
     run_parallel(pieces, [=](i64 piece) {
         const Slice columns = slice_even(n, pieces, piece);
         for (i64 j = columns.first; j < columns.first + columns.size; ++j)

@@ -15,6 +15,7 @@
 
 #include "blas/threaded.hpp"
 #include "common/buffer.hpp"
+#include "common/crew.hpp"
 #include "common/parallel.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
@@ -219,9 +220,11 @@ template <class T> constexpr bool projects_at_once(i64 n) { return !is_complex<T
 template <class T> bool solve_shared(const InverseIteration<T>& iteration, i64 n, i64 m)
 {
     using R = Real<T>;
-    const i64 threads = vok_serv_get_max_threads();
-    const i64 pieces = std::min({m * n / stein_least_per_piece, m, 4 * threads});
-    if (threads < 2 || pieces < 2) return false;
+    const i64 worth = std::min(m * n / stein_least_per_piece, m);
+    if (worth < 2) return false;
+    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()));
+    if (crew.threads() < 2) return false;
+    const i64 pieces = std::min(worth, 4 * crew.threads());
     const Buffer<Cluster<R>> clusters(m);
     const Buffer<R> reals(pieces * 6 * n, 128);
     const Buffer<i64> integers(pieces * n, 128);
