@@ -1,5 +1,6 @@
-// The step that all reductions of a band matrix to tridiagonal form are made of: a reflector clears a
-// column below the first subdiagonal, and pushes a bulge out of the band one block further down.
+// The step that all reductions of a band matrix to tridiagonal form are made
+// of: a reflector clears a column below the first subdiagonal, and pushes a
+// bulge out of the band one block further down.
 #pragma once
 
 #include <vok/core_lapack.h>
@@ -9,11 +10,12 @@
 #include <limits>
 #include <utility>
 
-#include "lapack/eigen_vectors.hpp"
+#include "lapack/eigen_symmetric.hpp"
 
 namespace vok::core {
 
-// LAPACK's larfg, without its care for numbers whose squares overflow or vanish where there are none.
+// LAPACK's larfg, without its care for numbers whose squares overflow or vanish
+// where there are none.
 template <class T> T make_reflector(i64 size, T& alpha, T* x)
 {
     using R = Real<T>;
@@ -33,13 +35,48 @@ template <class T> T make_reflector(i64 size, T& alpha, T* x)
     return tau;
 }
 
-// The lower triangle of a band matrix of order n with kd subdiagonals, and room for the bulge below them.
-// Entry (i, j), from 0, lies at i + j * step from the origin, so that any block within the band is an
-// ordinary matrix with leading dimension `step`.
+// C := H' C for the reflector H with the vector v.
+template <class T> void reflect_left(i64 rows, i64 columns, Turned<T> v, T tau, T* c, i64 ldc)
+{
+    for (i64 k = 0; k < columns; ++k) add(rows, -product(conjugate(tau), dot(rows, v, c + k * ldc)), v, c + k * ldc);
+}
+
+// C := C H.
+template <class T> void reflect_right(i64 rows, i64 columns, const T* v, T tau, T* c, i64 ldc, Collected<T> scratch)
+{
+    scratch.clear(rows);
+    for (i64 k = 0; k < columns; ++k) scratch.add(rows, v[k], c + k * ldc);
+    scratch.finish(rows);
+    const Turned<T> w = turn(rows, scratch.x, scratch.ix);
+    for (i64 k = 0; k < columns; ++k) add(rows, -product(tau, conjugate(v[k])), w, c + k * ldc);
+}
+
+// D := H' D H for a Hermitian matrix, of which one triangle is stored.
+template <class T> void reflect_both(bool upper, i64 n, Turned<T> v, T tau, T* d, i64 ldd, Collected<T> scratch)
+{
+    // With w = D v - tau / 2 (v' D v) v, D loses conj(tau) v w' + tau w v'.
+    scratch.clear(n);
+    multiply_triangle(upper, n, d, ldd, {0, n}, v, scratch);
+    scratch.finish(n);
+    add(n, Real<T>(-0.5) * product(conjugate(tau), dot(n, v, scratch.x)), v, scratch.x);
+    const Turned<T> w = turn(n, scratch.x, scratch.ix);
+    for (i64 k = 0; k < n; ++k) {
+        const i64 first = upper ? 0 : k, rows = upper ? k + 1 : n - k;
+        add(rows, -product(conjugate(tau), conjugate(w.x[k])), v.from(first), -product(tau, conjugate(v.x[k])),
+            w.from(first), d + first + k * ldd);
+        d[k + k * ldd] = std::real(d[k + k * ldd]);
+    }
+}
+
+// The lower triangle of a band matrix of order n with kd subdiagonals, and room
+// for the bulge below them. Entry (i, j), from 0, lies at i + j * step from the
+// origin, so that any block within the band is an ordinary matrix with leading
+// dimension `step`.
 //
-// A stored upper triangle is, read backwards from its last entry, the lower one of the matrix with its rows
-// and columns in reverse. With `backwards` set it is used like that; only the order of the entries within a
-// column differs then, and that of the reflectors' vectors.
+// A stored upper triangle is, read backwards from its last entry, the lower one
+// of the matrix with its rows and columns in reverse. With `backwards` set it
+// is used like that: blocks lie in memory with their rows and columns in
+// reverse then, and so do the reflectors' vectors.
 template <class T> class Band {
 public:
     Band(T* origin, i64 step, i64 n, i64 kd, bool backwards = false)
@@ -49,75 +86,36 @@ public:
 
     const i64 n, kd;
 
-    T entry(i64 i, i64 j) const { return *column(i, 1, j); }
+    T entry(i64 i, i64 j) const { return *block(i, 1, j, 1); }
 
-    // Clears column j from row `first` + 1 on, with a reflector of up to kd rows, and applies it to all the
-    // entries that it meets: the columns between j and `first`, the diagonal block, the block below.
-    // v receives the reflector's vector, and w is scratch for as many values. `turned` is scratch for 2 kd
-    // values, which complex matrices are much slower without; real ones don't want it.
+    // Clears column j from row `first` + 1 on, with a reflector of up to kd rows,
+    // and applies it to all the entries that it meets: the columns between j and
+    // `first`, the diagonal block, the block below. v receives the reflector's
+    // vector, and w is scratch for as many values. `turned` is scratch for 2 kd
+    // values, which complex matrices are much slower without; real ones don't
+    // want it.
     void push_bulge(i64 first, i64 j, T* v, T* tau, T* w, T* turned) const
     {
         const i64 rows = std::min(kd, n - first), below = std::min(kd, n - first - rows);
-        T* const cleared = column(first, rows, j);
-        const i64 top = place(0, rows);
+        T* const cleared = block(first, rows, j, 1);
+        const i64 top = backwards_ ? rows - 1 : 0;
         *tau = make_reflector(rows, cleared[top], cleared + (backwards_ ? 0 : 1));
         for (i64 i = 0; i < rows; ++i) v[i] = i == top ? T(1) : std::exchange(cleared[i], T(0));
         if (*tau == T(0)) return;
 
         const Turned<T> reflector = turn(rows, v, turned);
-        const Collected<T> product_with_v{w, turned ? turned + kd : nullptr};
-        for (i64 k = j + 1; k < first; ++k) {
-            T* const beside = column(first, rows, k);
-            add(rows, -product(conjugate(*tau), dot(rows, reflector, beside)), reflector, beside);
-        }
-        transform_diagonal(first, rows, reflector, *tau, product_with_v);
-        if (below > 0) apply_right(first, rows, below, v, *tau, product_with_v);
+        const Collected<T> scratch{w, turned ? turned + kd : nullptr};
+        const i64 beside = first - j - 1;
+        reflect_left(rows, beside, reflector, *tau, block(first, rows, j + 1, beside), step_);
+        reflect_both(backwards_, rows, reflector, *tau, block(first, rows, first, rows), step_, scratch);
+        reflect_right(below, rows, v, *tau, block(first + rows, below, first, rows), step_, scratch);
     }
 
 private:
-    // The first address of the entries (i, j) to (i + rows - 1, j).
-    T* column(i64 i, i64 rows, i64 j) const
+    // Where a block starts in memory.
+    T* block(i64 i, i64 rows, i64 j, i64 columns) const
     {
-        return backwards_ ? origin_ - (i + rows - 1 + j * step_) : origin_ + i + j * step_;
-    }
-
-    // Where row k of a block lies within its part of a column, or within a vector.
-    i64 place(i64 k, i64 size) const { return backwards_ ? size - 1 - k : k; }
-
-    // D := H' D H for the diagonal block, of which only the lower triangle is stored.
-    void transform_diagonal(i64 first, i64 size, Turned<T> v, T tau, const Collected<T>& collected) const
-    {
-        collected.clear(size);
-        for (i64 k = 0; k < size; ++k) {
-            const i64 self = place(k, size), below = size - k - 1, rest = backwards_ ? 0 : k + 1;
-            const T* const d = column(first + k, size - k, first + k);
-            const T* const others = d + (backwards_ ? 0 : 1);
-            collected.x[self] +=
-                std::real(d[place(0, size - k)]) * v.x[self] + conjugate(dot(below, v.from(rest), others));
-            collected.from(rest).add(below, v.x[self], others);
-        }
-        collected.finish(size);
-        add(size, Real<T>(-0.5) * product(conjugate(tau), dot(size, v, collected.x)), v, collected.x);
-        const Turned<T> w = turn(size, collected.x, collected.ix);
-        for (i64 k = 0; k < size; ++k) {
-            const i64 self = place(k, size), start = backwards_ ? 0 : k;
-            T* const d = column(first + k, size - k, first + k);
-            add(size - k, -product(conjugate(tau), conjugate(w.x[self])), v.from(start), d);
-            add(size - k, -product(tau, conjugate(v.x[self])), w.from(start), d);
-            T& diagonal = d[place(0, size - k)];
-            diagonal = std::real(diagonal);
-        }
-    }
-
-    // C := C H for the rows below the diagonal block.
-    void apply_right(i64 first, i64 size, i64 rows, const T* v, T tau, const Collected<T>& collected) const
-    {
-        collected.clear(rows);
-        for (i64 k = 0; k < size; ++k) collected.add(rows, v[place(k, size)], column(first + size, rows, first + k));
-        collected.finish(rows);
-        const Turned<T> w = turn(rows, collected.x, collected.ix);
-        for (i64 k = 0; k < size; ++k)
-            add(rows, -product(tau, conjugate(v[place(k, size)])), w, column(first + size, rows, first + k));
+        return backwards_ ? origin_ - (i + rows - 1 + (j + columns - 1) * step_) : origin_ + i + j * step_;
     }
 
     T* const origin_;

@@ -1,5 +1,6 @@
-// Shares of a symmetric or Hermitian matrix's product with a vector. Fetching the matrix takes longer than
-// the arithmetic, so each stored entry serves for itself and for its mirror image at once.
+// Shares of a symmetric or Hermitian matrix's product with a vector. Fetching
+// the matrix takes longer than the arithmetic, so each stored entry serves for
+// itself and for its mirror image at once.
 #pragma once
 
 #include <algorithm>
@@ -9,7 +10,8 @@
 
 namespace vok::core {
 
-// y += x[k] a[k] for some columns a[k] of the same rows, and sums[k] = their products with x, conj(x)' a[k].
+// y += x[k] a[k] for some columns a[k] of the same rows, and sums[k] = their
+// products with x, conj(x)' a[k].
 template <class T, i64 count>
 void multiply_columns(i64 rows, const T* a, i64 lda, Turned<T> x, const T* factors, Collected<T> y, T* sums)
 {
@@ -75,9 +77,9 @@ void multiply_triangle(bool upper, i64 n, const T* a, i64 lda, Slice columns, Tu
         const i64 first = upper ? 0 : next, rows = upper ? j : n - next;
         const T* const start = a + first + j * lda;
         T sums[together];
-        if (next - j == together)
-            multiply_columns<T, together>(rows, start, lda, x.from(first), x.x + j, y.from(first), sums);
-        for (i64 k = 0; next - j < together && k < next - j; ++k) {
+        const bool all = next - j == together && (!is_complex<T> || x.ix);
+        if (all) multiply_columns<T, together>(rows, start, lda, x.from(first), x.x + j, y.from(first), sums);
+        for (i64 k = 0; !all && k < next - j; ++k) {
             sums[k] = dot(rows, x.from(first), start + k * lda);
             y.from(first).add(rows, x.x[j + k], start + k * lda);
         }

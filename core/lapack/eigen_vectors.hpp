@@ -1,7 +1,8 @@
 // Vector loops for real and complex values alike.
 //
-// Compilers make poor code of complex products. So a complex vector that many products need is kept twice,
-// as x and as i x; a product with any complex factor is then a loop over plain real numbers.
+// Compilers make poor code of complex products. So a complex vector that many
+// products need is kept twice, as x and as i x; a product with any complex
+// factor is then a loop over plain real numbers.
 #pragma once
 
 #include <algorithm>
@@ -14,8 +15,9 @@ namespace vok::core {
 template <class T> Real<T>* reals(T* x) { return reinterpret_cast<Real<T>*>(x); }
 template <class T> const Real<T>* reals(const T* x) { return reinterpret_cast<const Real<T>*>(x); }
 
-// A vector beside its product with i. The second is null for real values, and may be for complex ones
-// when there is no memory for it: everything works then, but slower.
+// A vector beside its product with i. The second is null for real values, and
+// may be for complex ones when there is no memory for it: everything works
+// then, but slower.
 template <class T> struct Turned {
     const T *x, *ix;
 
@@ -73,6 +75,23 @@ template <class T> void add(i64 size, T alpha, Turned<T> x, T* y)
     }
 }
 
+// y += alpha x + beta z.
+template <class T> void add(i64 size, T alpha, Turned<T> x, T beta, Turned<T> z, T* y)
+{
+    if (is_complex<T> && x.ix) {
+        const Real<T>*const x_direct = reals(x.x), *const x_turned = reals(x.ix);
+        const Real<T>*const z_direct = reals(z.x), *const z_turned = reals(z.ix);
+        const Real<T> x_re = std::real(alpha), x_im = std::imag(alpha), z_re = std::real(beta), z_im = std::imag(beta);
+        Real<T>* const sum = reals(y);
+#pragma omp simd
+        for (i64 i = 0; i < 2 * size; ++i)
+            sum[i] += x_re * x_direct[i] + x_im * x_turned[i] + z_re * z_direct[i] + z_im * z_turned[i];
+    } else {
+#pragma omp simd
+        for (i64 i = 0; i < size; ++i) y[i] += product(alpha, x.x[i]) + product(beta, z.x[i]);
+    }
+}
+
 // The largest |re| + |im|. A NaN anywhere makes the result one.
 template <class T> Real<T> largest_magnitude(i64 size, const T* x)
 {
@@ -87,8 +106,9 @@ template <class T> Real<T> largest_magnitude(i64 size, const T* x)
     return std::any_of(x, x + size, [](T value) { return std::isnan(magnitude(value)); }) ? zero : largest;
 }
 
-// Collects a sum of multiples of vectors that aren't kept twice: the real parts of the factors in x and
-// the imaginary ones in ix, which finish() puts together.
+// Collects a sum of multiples of vectors that aren't kept twice: the real parts
+// of the factors in x and the imaginary ones in ix, which finish() puts
+// together.
 template <class T> struct Collected {
     T *x, *ix;
 
