@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "blas/letters.hpp"
 #include "lapack/small_matrix.hpp"
 
 namespace vok::core::small {
@@ -23,37 +24,41 @@ template <class T> void divide(i64 n, T* x, T divisor)
     }
 }
 
-// A triangle of a few columns, ready for solves in which each column of B stays in registers.
+// A triangle of a few columns, ready for solves in which each column of B stays in registers. Its rows are
+// divided by the diagonal, so that the solves have to divide nothing.
 template <class T, bool lower> class LeafTriangle {
 public:
-    LeafTriangle(bool unit, i64 n, const T* a) : unit_(unit), n_(n), a_(a)
+    LeafTriangle(bool unit, i64 n, const T* a) : unit_(unit)
     {
-        for (i64 p = 0; p < n; ++p) {
-            T rest[leaf<T>] = {};
-            for (i64 i = lower ? p + 1 : 0; i < (lower ? n : p); ++i) rest[i] = a[i + p * ld<T>];
-            for (int v = 0; v < vectors; ++v) {
-                columns_[p][v] = L::load(rest + v * L::count);
-                if constexpr (is_complex<T>) turned_[p][v] = L::turned(columns_[p][v]);
+        n = std::min(n, leaf<T>);
+        T reciprocals[leaf<T>] = {}, columns[leaf<T>][leaf<T>] = {};
+        for (i64 i = 0; i < n; ++i) reciprocals[i] = unit ? T(1) : T(1) / a[i + i * ld<T>];
+        for (i64 p = 0; p < n; ++p)
+            for (i64 i = lower ? p + 1 : 0; i < (lower ? n : p); ++i)
+                columns[p][i] = unit ? a[i + p * ld<T>] : product(reciprocals[i], a[i + p * ld<T>]);
+        for (int v = 0; v < vectors; ++v) {
+            for (int p = 0; p < leaf<T>; ++p) {
+                columns_[p][v] = L::load(columns[p] + v * L::count);
+                turned_[p][v] = L::turned(columns_[p][v]);
             }
+            scale_[v] = L::load(reciprocals + v * L::count);
         }
     }
 
     void solve(T* b) const
     {
         Vector x[vectors];
-        for (int v = 0; v < vectors; ++v) x[v] = L::load(b + v * L::count);
-        for (i64 step = 0; step < n_; ++step) {
-            const i64 p = lower ? step : n_ - 1 - step;
-            for (int v = 0; v < vectors; ++v) L::store(b + v * L::count, x[v]);
-            if (!unit_) {
-                b[p] /= a_[p + p * ld<T>];
-                for (int v = 0; v < vectors; ++v) x[v] = L::load(b + v * L::count);
+        for (int v = 0; v < vectors; ++v) {
+            x[v] = L::load(b + v * L::count);
+            if (!unit_) x[v] = L::product(scale_[v], x[v]);
+        }
+        for (int step = 0; step < leaf<T>; ++step) {
+            const int p = lower ? step : leaf<T> - 1 - step;
+            const T known = L::element(x[p / L::count], p % L::count);
+            for (int v = 0; v < vectors; ++v) {
+                x[v] -= columns_[p][v] * std::real(known);
+                if constexpr (is_complex<T>) x[v] -= turned_[p][v] * known.imag();
             }
-            for (int v = 0; v < vectors; ++v)
-                if constexpr (is_complex<T>)
-                    x[v] -= columns_[p][v] * b[p].real() + turned_[p][v] * b[p].imag();
-                else
-                    x[v] -= columns_[p][v] * b[p];
         }
         for (int v = 0; v < vectors; ++v) L::store(b + v * L::count, x[v]);
     }
@@ -64,9 +69,7 @@ private:
     static constexpr int vectors = leaf<T> / L::count;
 
     bool unit_;
-    i64 n_;
-    const T* a_;
-    Vector columns_[leaf<T>][vectors], turned_[is_complex<T> ? leaf<T> : 1][vectors];
+    Vector columns_[leaf<T>][vectors], turned_[leaf<T>][vectors], scale_[vectors];
 };
 
 // Solves with the lower or upper triangle of a, whose diagonal holds ones or is stored: B = A^-1 * B.
@@ -214,7 +217,7 @@ template <class T> i64 getrf(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
 
 template <class T> i64 potrf(char uplo, i64 n, T* a, i64 lda)
 {
-    const bool upper = uplo == 'U' || uplo == 'u';
+    const bool upper = blas::is(uplo, 'U');
     Matrix<T> factor;
     if (upper)
         factor.load_transposed(true, n, n, a, lda);
@@ -232,12 +235,12 @@ template <class T> i64 potrf(char uplo, i64 n, T* a, i64 lda)
 // Solves with the factors of getrf, or with factors without interchanges when ipiv is null.
 template <class T> void getrs(char trans, i64 n, i64 nrhs, const T* a, i64 lda, const i64* ipiv, T* b, i64 ldb)
 {
-    const bool plain = trans == 'N' || trans == 'n';
+    const bool plain = blas::as_stored(trans);
     Matrix<T> lu, x;
     if (plain)
         lu.load(n, n, a, lda);
     else
-        lu.load_transposed(trans == 'C' || trans == 'c', n, n, a, lda);
+        lu.load_transposed(blas::is(trans, 'C'), n, n, a, lda);
     x.load(n, nrhs, b, ldb);
     if (plain && ipiv) swap_rows(nrhs, x.data(), 0, n, ipiv);
     solve<true>(plain, n, nrhs, lu.data(), x.data());
@@ -258,9 +261,12 @@ template <class T> i64 getri(i64 n, T* a, i64 lda, const i64* ipiv)
         std::fill_n(inverse.column(j), n + Lanes<T>::count, T(0));
         inverse(j, j) = T(1);
     }
-    swap_rows(n, inverse.data(), 0, n, ipiv);
-    solve<true>(true, n, n, lu.data(), inverse.data());
+    // The inverse of L has zeros above its diagonal, which leaves out half of the work.
+    constexpr i64 width = 16;
+    for (i64 j = 0; j < n; j += width) solve<true>(true, n - j, std::min(width, n - j), &lu(j, j), &inverse(j, j));
     solve<false>(false, n, n, lu.data(), inverse.data());
+    for (i64 j = n - 1; j >= 0; --j)
+        if (ipiv[j] - 1 != j) std::swap_ranges(inverse.column(j), inverse.column(j) + n, inverse.column(ipiv[j] - 1));
     inverse.store(n, n, a, lda);
     return 0;
 }

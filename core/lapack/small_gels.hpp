@@ -1,6 +1,8 @@
 // Least squares and minimum-norm solutions for small matrices, by reflections.
 #pragma once
 
+#include <utility>
+
 #include "lapack/small_factor.hpp"
 
 namespace vok::core::small {

@@ -40,6 +40,35 @@ template <class T> struct Lanes {
         for (int i = 0; i < bytes / int(sizeof(Real<T>)); ++i) signs[i] = i % 2 ? 1 : -1;
         return crossed(v) * signs;
     }
+
+    static T element(Vector v, int i)
+    {
+        if constexpr (is_complex<T>)
+            return {v[2 * i], v[2 * i + 1]};
+        else
+            return v[i];
+    }
+    static Vector product(Vector v, T factor)
+    {
+        if constexpr (is_complex<T>)
+            return v * factor.real() + turned(v) * factor.imag();
+        else
+            return v * factor;
+    }
+    // Element by element.
+    static Vector product(Vector v, Vector factors)
+    {
+        if constexpr (is_complex<T>) {
+            decltype(v > v) reals, imaginaries;
+            for (int i = 0; i < 2 * count; ++i) {
+                reals[i] = i & ~1;
+                imaginaries[i] = i | 1;
+            }
+            return v * __builtin_shuffle(factors, reals) + turned(v) * __builtin_shuffle(factors, imaginaries);
+        } else {
+            return v * factors;
+        }
+    }
 };
 
 // The distance between columns: an odd number of cache lines, with a full vector behind the last row.

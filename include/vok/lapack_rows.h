@@ -47,6 +47,9 @@
 #define VOK_FILE <vok/lapack_eigen_cz.inc>
 #include <vok/each_cz.h>
 #undef VOK_FILE
+#define VOK_FILE <vok/lapack_rotations.inc>
+#include <vok/each_sd.h>
+#undef VOK_FILE
 #include <vok/lapack_plain.inc>
 
 #undef VOK_NAME

@@ -3,6 +3,7 @@
 
 #include <vok/core_lapack.h>
 
+#include "blas/letters.hpp"
 #include "lapack/batch.hpp"
 #include "lapack/getrfnp.hpp"
 #include "lapack/small_factor.hpp"
@@ -102,7 +103,7 @@ void getrfnp_batch(const char* name, Integers m, Integers n, T* const* a, Intege
               [&](i64 g, i64 i) { return core::getrfnp(m[g], n[g], a[i], lda[g]); });
 }
 
-inline bool is_triangle(char uplo) { return uplo == 'U' || uplo == 'u' || uplo == 'L' || uplo == 'l'; }
+inline bool is_triangle(char uplo) { return blas::is(uplo, 'U') || blas::is(uplo, 'L'); }
 
 template <class T>
 void potrf_batch_strided(const char* name, char uplo, i64 n, T* a, i64 lda, i64 stride_a, i64 batch_size, Results info)

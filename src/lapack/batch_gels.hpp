@@ -17,7 +17,7 @@ template <class T> void conjugate_all(i64 m, i64 n, T* a, i64 lda)
 // The kernels take N and the conjugate transpose only, which for real matrices LAPACK calls T.
 template <class T> i64 gels_one(char trans, i64 m, i64 n, i64 nrhs, T* a, i64 lda, T* b, i64 ldb, T* work, i64 lwork)
 {
-    const bool plain = trans == 'N' || trans == 'n', conjugated = is_complex<T> && (trans == 'T' || trans == 't');
+    const bool plain = blas::as_stored(trans), conjugated = is_complex<T> && blas::is(trans, 'T');
     if (conjugated) conjugate_all(m, n, a, lda);
     i64 status = 0;
     if (small::fits(std::max(m, n), nrhs) && small::in_range(m, n, a, lda) &&

@@ -6,7 +6,7 @@
 
 namespace vok::lapack {
 
-inline bool is_operation(char trans) { return std::strchr("NnTtCc", trans) && trans; }
+inline bool is_operation(char trans) { return blas::is(trans, 'N') || blas::is(trans, 'T') || blas::is(trans, 'C'); }
 
 template <class T> double solve_duration(i64 n, i64 nrhs)
 {
@@ -59,7 +59,7 @@ void getrsnp_batch_strided(const char* name, char trans, i64 n, i64 nrhs, const 
                        {overlap(stride_b, ldb, nrhs), 9}}))
         return;
     if (n == 0 || nrhs == 0) return;
-    const bool plain = trans == 'N' || trans == 'n';
+    const bool plain = blas::as_stored(trans);
     batch.run(solve_duration<T>(n, nrhs), [&](i64 i) {
         const T* const lu = a + i * stride_a;
         T* const x = b + i * stride_b;

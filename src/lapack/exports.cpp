@@ -11,6 +11,7 @@
 #include "lapack/latrd.hpp"
 #include "lapack/latrsm.hpp"
 #include "lapack/potrf.hpp"
+#include "lapack/rotations.hpp"
 #include "lapack/stedc_merge.hpp"
 #include "lapack/stein.hpp"
 #include "lapack/triangular_pack.hpp"

@@ -1,4 +1,4 @@
-// Sequences of plane rotations, applied to a matrix strip by strip.
+// Sequences of plane rotations, applied to a strip of a matrix.
 #pragma once
 
 #include <vok/types.h>
@@ -8,7 +8,10 @@
 
 namespace vok::core {
 
-// Rotation i turns lines i and i + 1 of a matrix, rows or columns. A sequence has n - 1 of them and runs
+// A strip holds so many neighbouring elements of each line, line after line.
+template <class T> constexpr i64 rotation_strip = 64 / i64(sizeof(T));
+
+// Rotation i turns lines i and i + 1, rows or columns of the matrix. A sequence has n - 1 of them and runs
 // forward from the first or backward from the last one, which is the same as forward through the
 // mirrored matrix by the opposite angles.
 template <class T> class RotationSequences {
@@ -19,26 +22,24 @@ public:
     {
     }
 
-    // Turns a strip of each line: `width` elements that lie next to each other. Lines are `step` apart.
-    template <int width> void apply(T* strip, i64 step) const
+    void apply(T* strip) const
     {
-        T* const first = direction_ > 0 ? strip : strip + (n_ - 1) * step;
+        T* const first = direction_ > 0 ? strip : strip + (n_ - 1) * rotation_strip<T>;
         i64 j = 0;
-        for (; j + depth <= k_; j += depth) sweep<width, depth>(j, first, direction_ * step);
-        for (; j < k_; ++j) sweep<width, 1>(j, first, direction_ * step);
+        for (; j + depth <= k_; j += depth) sweep<depth>(j, first);
+        for (; j < k_; ++j) sweep<1>(j, first);
     }
 
 private:
     // So many sequences go over the lines in one sweep, each a line behind the one before it.
     static constexpr int depth = 4;
 
-    template <int width, int together> void sweep(i64 j, T* lines, i64 step) const
+    template <int together> void sweep(i64 j, T* lines) const
     {
-        constexpr int bytes = std::min(32, width * int(sizeof(T))), lanes = bytes / int(sizeof(T)),
-                      vectors = width / lanes;
+        constexpr int bytes = 32, lanes = bytes / int(sizeof(T)), vectors = int(rotation_strip<T>) / lanes;
         typedef T Vector __attribute__((vector_size(bytes)));
         // Copies, which the compiler knows to be safe from the writes to the strip.
-        const i64 n = n_, direction = direction_;
+        const i64 n = n_, direction = direction_, step = direction_ * rotation_strip<T>;
         const T sign = T(direction_);
         const T *cosines[together], *sines[together];
         for (int s = 0; s < together; ++s) {
@@ -47,6 +48,7 @@ private:
         }
 
         // A sequence has turned the line it carries with the one before, and still has to turn it with the next.
+        // At both ends of the matrix it meets lines and rotations that don't exist.
         Vector carried[together][vectors] = {};
         const auto pass = [&]<bool edge>(i64 i) __attribute__((always_inline))
         {
@@ -68,11 +70,10 @@ private:
             for (int v = 0; v < vectors && (!edge || (last >= 0 && last < n)); ++v)
                 std::memcpy(lines + last * step + v * lanes, &line[v], bytes);
         };
-        const i64 end = n + together, inner = std::min<i64>(together, end);
         i64 i = 0;
-        for (; i < inner; ++i) pass.template operator()<true>(i);
+        for (; i < together; ++i) pass.template operator()<true>(i);
         for (; i < n; ++i) pass.template operator()<false>(i);
-        for (; i < end; ++i) pass.template operator()<true>(i);
+        for (; i < n + together; ++i) pass.template operator()<true>(i);
     }
 
     i64 n_, k_;
