@@ -141,7 +141,7 @@ void thousand(benchmark::internal::Benchmark* b)
 
 void few(benchmark::internal::Benchmark* b)
 {
-    b->Args({4, 2})->Args({8, 10})->Args({16, 30})->Args({32, 20})->Args({64, 8})->Args({300, 3});
+    b->Args({4, 2})->Args({8, 10})->Args({16, 30})->Args({32, 20})->Args({64, 8})->Args({300, 3})->Args({1000, 2});
     settings(b);
 }
 

@@ -258,7 +258,7 @@ template <class T> i64 getri(i64 n, T* a, i64 lda, const i64* ipiv)
     Matrix<T> lu, inverse;
     lu.load(n, n, a, lda);
     for (i64 j = 0; j < n; ++j) {
-        std::fill_n(inverse.column(j), n + Lanes<T>::count, T(0));
+        std::fill_n(inverse.column(j), n + slack<T>, T(0));
         inverse(j, j) = T(1);
     }
     // The inverse of L has zeros above its diagonal, which leaves out half of the work.

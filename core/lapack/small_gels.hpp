@@ -132,7 +132,7 @@ template <class T> i64 gels(bool plain, i64 m, i64 n, i64 nrhs, T* a, i64 lda, T
         Matrix<T> r;
         r.load_transposed(true, low, low, factor.data(), ld<T>);
         solve<true>(false, low, nrhs, r.data(), x.data());
-        for (i64 j = 0; j < nrhs; ++j) std::fill_n(&x(low, j), tall - low + Lanes<T>::count, T(0));
+        for (i64 j = 0; j < nrhs; ++j) std::fill_n(&x(low, j), tall - low + slack<T>, T(0));
         q.apply(false, nrhs, x);
     }
     x.store(tall, nrhs, b, ldb);

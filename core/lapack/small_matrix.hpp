@@ -71,8 +71,12 @@ template <class T> struct Lanes {
     }
 };
 
-// The distance between columns: an odd number of cache lines, with a full vector behind the last row.
-template <class T> constexpr i64 ld = limit + 64 / i64(sizeof(T));
+// So many zeros stand behind the last row of each column, since the loops may run over them: as zeros they
+// stay out of searches and sums.
+template <class T> constexpr i64 slack = 64 / i64(sizeof(T));
+
+// The distance between columns, an odd number of cache lines.
+template <class T> constexpr i64 ld = limit + slack<T>;
 
 // A matrix in local memory. The elements start without a value.
 template <class T> class Matrix {
@@ -102,8 +106,7 @@ public:
     }
 
 private:
-    // The loops may run over these rows; as zeros they stay out of searches and never slow down.
-    void clear_end(i64 m, i64 j) { std::fill_n(column(j) + m, Lanes<T>::count, T(0)); }
+    void clear_end(i64 m, i64 j) { std::fill_n(column(j) + m, slack<T>, T(0)); }
 
     alignas(64) std::byte memory_[size_t(ld<T> * limit) * sizeof(T)];
 };

@@ -38,8 +38,28 @@ inline bool overlap(i64 stride, i64 ld, i64 columns)
 // The scheduler alone decides how many threads a batch gets; the cap of the calling thread holds for gels only.
 inline i64 all_threads() { return tbb::this_task_arena::max_concurrency(); }
 
-// Calls work(group, matrix) for all matrices, which are numbered through the groups. A matrix of a group
-// takes about cost(group) nanoseconds; the pieces take equally long, and end wherever that is.
+// Calls work(group, matrix) for each matrix that begins within a piece's share of the total time. The
+// matrices are numbered through the groups; one of a group takes about cost(group) nanoseconds.
+template <class Size, class Cost, class Work>
+void run_share(double total, i64 pieces, i64 piece, i64 groups, const Size& size, const Cost& cost, const Work& work)
+{
+    const bool to_the_end = piece == pieces - 1;
+    const double begin = total * double(piece) / double(pieces), end = total * double(piece + 1) / double(pieces);
+    double before = 0;
+    i64 number = 0;
+    for (i64 g = 0; g < groups && (to_the_end || before < end); ++g) {
+        // Both neighbours of a border compute it alike, so no matrix is lost or done twice.
+        const auto first_from = [&](double time) {
+            return std::clamp<i64>(i64(std::ceil((time - before) / cost(g))), 0, size(g));
+        };
+        const i64 last = to_the_end ? size(g) : first_from(end);
+        for (i64 i = first_from(begin); i < last; ++i) work(g, number + i);
+        before += double(size(g)) * cost(g);
+        number += size(g);
+    }
+}
+
+// Does all matrices, in pieces that take equally long.
 template <class Size, class Cost, class Work>
 void share_out(i64 threads, i64 groups, const Size& size, const Cost& cost, const Work& work)
 {
@@ -49,25 +69,13 @@ void share_out(i64 threads, i64 groups, const Size& size, const Cost& cost, cons
         total += double(size(g)) * cost(g);
         matrices += size(g);
     }
-    const Crew crew(threads);
-    const i64 pieces = pieces_lasting(total, matrices, crew.threads());
-
-    run_parallel(pieces, [&](i64 piece) {
-        const bool to_the_end = piece == pieces - 1;
-        const double begin = total * double(piece) / double(pieces), end = total * double(piece + 1) / double(pieces);
-        double before = 0;
-        i64 number = 0;
-        for (i64 g = 0; g < groups && (to_the_end || before < end); ++g) {
-            // Both neighbours of a border compute it alike, so no matrix is lost or done twice.
-            const auto first_from = [&](double time) {
-                return std::clamp<i64>(i64(std::ceil((time - before) / cost(g))), 0, size(g));
-            };
-            const i64 last = to_the_end ? size(g) : first_from(end);
-            for (i64 i = first_from(begin); i < last; ++i) work(g, number + i);
-            before += double(size(g)) * cost(g);
-            number += size(g);
-        }
-    });
+    const auto run = [&](i64 pieces) {
+        run_parallel(pieces, [&](i64 piece) { run_share(total, pieces, piece, groups, size, cost, work); });
+    };
+    const i64 wanted = pieces_lasting(total, matrices, threads);
+    if (wanted == 1) return run(1);  // a large matrix can have the other threads
+    const Crew crew(std::min(wanted, threads));
+    run(pieces_lasting(total, matrices, crew.threads()));
 }
 
 // A call for `size` matrices that share all sizes.

@@ -26,11 +26,17 @@ template <class T> double lu_duration(i64 m, i64 n)
     return duration<T>(low * low * (high - low / 3) / 2, low + 1);
 }
 
-template <class T> i64 getrf_one(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
+// Fewer matrices than threads: the large ones are factored by several threads each.
+inline bool few(i64 matrices) { return matrices < all_threads(); }
+
+template <class T> i64 getrf_one(bool alone, i64 m, i64 n, T* a, i64 lda, i64* ipiv)
 {
     if (small::fits(m, n)) return small::getrf(m, n, a, lda, ipiv);
     i64 status = 0;
-    core::getrf(m, n, a, lda, ipiv, &status);
+    if (alone)
+        threaded::getrf(m, n, a, lda, ipiv, &status);
+    else
+        core::getrf(m, n, a, lda, ipiv, &status);
     return status;
 }
 
@@ -52,7 +58,7 @@ void getrf_batch_strided(const char* name, i64 m, i64 n, T* a, i64 lda, i64 stri
     if (!pivots) return batch.out_of_memory();
     batch.run(lu_duration<T>(m, n), [&](i64 i) {
         return pivots.written(i, ipiv.address(i * stride_ipiv), steps,
-                              [&](i64* to) { return getrf_one(m, n, a + i * stride_a, lda, to); });
+                              [&](i64* to) { return getrf_one(few(batch_size), m, n, a + i * stride_a, lda, to); });
     });
 }
 
@@ -71,8 +77,9 @@ void getrf_batch(const char* name, Integers m, Integers n, T* const* a, Integers
     if (!pivots) return batch.out_of_memory();
     batch.run([&](i64 g) { return lu_duration<T>(m[g], n[g]); },
               [&](i64 g, i64 i) {
-                  return pivots.written(i, ipiv[i], std::min(m[g], n[g]),
-                                        [&](i64* to) { return getrf_one(m[g], n[g], a[i], lda[g], to); });
+                  return pivots.written(i, ipiv[i], std::min(m[g], n[g]), [&](i64* to) {
+                      return getrf_one(few(batch.matrices()), m[g], n[g], a[i], lda[g], to);
+                  });
               });
 }
 
@@ -119,7 +126,10 @@ void potrf_batch_strided(const char* name, char uplo, i64 n, T* a, i64 lda, i64 
     batch.run(lu_duration<T>(n, n) / 2, [&](i64 i) {
         if (small::fits(n, n)) return small::potrf(uplo, n, a + i * stride_a, lda);
         i64 status = 0;
-        threaded::potrf(uplo, n, a + i * stride_a, lda, &status);  // a few large matrices keep all threads busy
+        if (few(batch_size))
+            threaded::potrf(uplo, n, a + i * stride_a, lda, &status);
+        else
+            core::potrf(uplo, n, a + i * stride_a, lda, &status);
         return status;
     });
 }

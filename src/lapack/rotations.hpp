@@ -88,7 +88,7 @@ void lasr3(char side, char pivot, char direct, i64 m, i64 n, i64 k, const T* cs,
     const double work = double(k) * double(call.lines()) * double(call.length()) / rotations_per_nanosecond;
     constexpr i64 width = core::rotation_strip<T>;
     const i64 strips = ceil_div(call.length(), width);
-    const Crew crew(vok_serv_get_max_threads());
+    const Crew crew(pieces_for(strips, 1, vok_serv_get_max_threads()));
     const i64 pieces = pieces_lasting(work, strips, crew.threads());
     run_parallel(pieces, [&](i64 piece) {
         const Slice share = slice_even(strips, pieces, piece);
