@@ -30,7 +30,10 @@ template <class T> struct Problem {
           info(size_t(count))
     {
         for (i64 i = 0; i < count; ++i)
-            for (i64 j = 0; j < n; ++j) original[size_t(i * stride + j * (n + 1))] = T(Real<T>(2 * n));
+            for (i64 j = 0; j < n; ++j) {
+                original[size_t(i * stride + j * (n + 1))] = T(Real<T>(2 * n));
+                ipiv[size_t(i * n + j)] = j + 1;
+            }
     }
     void renew(i64 first, i64 matrices)
     {
@@ -71,11 +74,10 @@ struct Potrf {
     }
 };
 
-// The inverse of what stands for factors here: pivots of no interchange.
+// Any matrix will do for factors, with pivots that interchange nothing.
 struct Getri {
     template <class T> static void run(Problem<T>& p, i64 first, i64 count)
     {
-        for (i64 i = 0; i < p.n * p.count && p.ipiv[0] == 0; ++i) p.ipiv[size_t(p.n * p.count - 1 - i)] = p.n - i % p.n;
         const i64 lwork = 64 * p.n * count;
         batch::getri_batch_strided(&p.n, p.matrix(first), &p.n, &p.stride, p.pivots(first), &p.n, p.work.data(), &lwork,
                                    &count, &p.info[size_t(first)], 0);
@@ -99,11 +101,12 @@ struct Gels {
     }
 };
 
-template <class Routine, class T> void speedup(benchmark::State& state)
+// The whole batch against one(problem, i) for each matrix.
+template <class Routine, class T, class One> void measure(benchmark::State& state, const char* name, const One& one)
 {
     Problem<T> p(state.range(0), state.range(1));
-    bench::speedup(
-        state,
+    compare(
+        state, name,
         [&] {
             p.renew_on_all_threads();
             Routine::run(p, 0, p.count);
@@ -111,26 +114,19 @@ template <class Routine, class T> void speedup(benchmark::State& state)
         [&] {
             for (i64 i = 0; i < p.count; ++i) {
                 p.renew(i, 1);
-                Routine::core(p, i);
+                one(p, i);
             }
         });
 }
 
+template <class Routine, class T> void speedup(benchmark::State& state)
+{
+    measure<Routine, T>(state, "speedup", [](auto& p, i64 i) { Routine::core(p, i); });
+}
+
 template <class Routine, class T> void scaling(benchmark::State& state)
 {
-    Problem<T> p(state.range(0), state.range(1));
-    compare(
-        state, "scaling",
-        [&] {
-            p.renew_on_all_threads();
-            Routine::run(p, 0, p.count);
-        },
-        [&] {
-            for (i64 i = 0; i < p.count; ++i) {
-                p.renew(i, 1);
-                Routine::run(p, i, 1);
-            }
-        });
+    measure<Routine, T>(state, "scaling", [](auto& p, i64 i) { Routine::run(p, i, 1); });
 }
 
 void thousand(benchmark::internal::Benchmark* b)

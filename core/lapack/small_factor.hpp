@@ -178,9 +178,8 @@ template <class T> i64 factor_cholesky(i64 n, T* a)
         const i64 top = half<T>(n), bottom = n - top;
         T *const right = a + top * ld<T>, *const corner = right + top;
         if (const i64 failed = factor_cholesky(top, a)) return failed;
-        const auto mirror = [&](i64 i, i64 j) { return conjugate(a[j + top + i * ld<T>]); };
         for (i64 j = 0; j < bottom; ++j)
-            for (i64 i = 0; i < top; ++i) right[i + j * ld<T>] = mirror(i, j);
+            for (i64 i = 0; i < top; ++i) right[i + j * ld<T>] = conjugate(a[j + top + i * ld<T>]);
         solve<true>(false, top, bottom, a, right);
         for (i64 i = 0; i < top; ++i)
             for (i64 j = 0; j < bottom; ++j) a[j + top + i * ld<T>] = conjugate(right[i + j * ld<T>]);
@@ -219,10 +218,10 @@ template <class T> i64 potrf(char uplo, i64 n, T* a, i64 lda)
 {
     const bool upper = blas::is(uplo, 'U');
     Matrix<T> factor;
-    if (upper)
-        factor.load_transposed(true, n, n, a, lda);
-    else
-        factor.load(n, n, a, lda);
+    for (i64 j = 0; j < n; ++j) {
+        for (i64 i = j; i < n; ++i) factor(i, j) = upper ? conjugate(a[j + i * lda]) : a[i + j * lda];
+        factor.clear_end(n, j);
+    }
     const i64 status = factor_cholesky(n, factor.data());
     for (i64 j = 0; j < n; ++j)
         if (upper)

@@ -105,9 +105,10 @@ public:
         for (i64 j = 0; j < n; ++j) std::copy_n(column(j), m, a + j * lda);
     }
 
-private:
+    // To be called for each column of m rows that is filled by hand.
     void clear_end(i64 m, i64 j) { std::fill_n(column(j) + m, slack<T>, T(0)); }
 
+private:
     alignas(64) std::byte memory_[size_t(ld<T> * limit) * sizeof(T)];
 };
 

@@ -153,7 +153,6 @@ public:
     void out_of_memory() const { StridedBatch(name_, matrices_, info_).out_of_memory(); }
 
     i64 matrices() const { return matrices_; }
-    i64 groups() const { return groups_; }
 
     // Calls work(g, i), which returns the status of matrix i in group g.
     template <class Cost, class Work> void run(const Cost& cost, const Work& work) const

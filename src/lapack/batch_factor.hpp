@@ -56,9 +56,10 @@ void getrf_batch_strided(const char* name, i64 m, i64 n, T* a, i64 lda, i64 stri
     if (steps == 0 || batch_size == 0) return;
     const Pivots pivots(ipiv.narrow(), batch_size, steps);
     if (!pivots) return batch.out_of_memory();
+    const bool alone = few(batch_size);
     batch.run(lu_duration<T>(m, n), [&](i64 i) {
         return pivots.written(i, ipiv.address(i * stride_ipiv), steps,
-                              [&](i64* to) { return getrf_one(few(batch_size), m, n, a + i * stride_a, lda, to); });
+                              [&](i64* to) { return getrf_one(alone, m, n, a + i * stride_a, lda, to); });
     });
 }
 
@@ -75,11 +76,11 @@ void getrf_batch(const char* name, Integers m, Integers n, T* const* a, Integers
     for (i64 g = 0; g < group_count; ++g) most_steps = std::max(most_steps, std::min(m[g], n[g]));
     const Pivots pivots(info.narrow(), batch.matrices(), most_steps);
     if (!pivots) return batch.out_of_memory();
+    const bool alone = few(batch.matrices());
     batch.run([&](i64 g) { return lu_duration<T>(m[g], n[g]); },
               [&](i64 g, i64 i) {
-                  return pivots.written(i, ipiv[i], std::min(m[g], n[g]), [&](i64* to) {
-                      return getrf_one(few(batch.matrices()), m[g], n[g], a[i], lda[g], to);
-                  });
+                  return pivots.written(i, ipiv[i], std::min(m[g], n[g]),
+                                        [&](i64* to) { return getrf_one(alone, m[g], n[g], a[i], lda[g], to); });
               });
 }
 

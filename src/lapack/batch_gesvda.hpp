@@ -3,6 +3,7 @@
 
 #include "lapack/batch_factor.hpp"
 #include "lapack/gesvda.hpp"
+#include "lapack/work_size.hpp"
 
 namespace vok::lapack {
 
@@ -23,16 +24,16 @@ struct GesvdaOptions {
 };
 
 template <class T>
-void gesvda_batch_strided(const char* name, Integers opts, Results ranks, Integers m_, Integers n_, const T* a,
+void gesvda_batch_strided(const char* name, Integers opts, Results ranks, Integers m_in, Integers n_in, const T* a,
                           Integers lda, Integers stride_a, Real<T>* s, Integers stride_s, T* u, Integers ldu,
                           Integers stride_u, T* vt, Integers ldvt, Integers stride_vt, const Real<T>* tol, Real<T>* aux,
-                          T* work, Integers lwork, Integers batch_size_, Results info)
+                          T* work, Integers lwork, Integers batch_in, Results info)
 {
     constexpr i64 no_memory = 1, null_pointer = 4;
     if (!info) return;
     info.set(0, 0);
-    if (!m_ || !n_ || !lwork || !batch_size_) return info.set(0, null_pointer);
-    const i64 m = m_[0], n = n_[0], batch_size = batch_size_[0], count = std::min(m, n);
+    if (!m_in || !n_in || !lwork || !batch_in) return info.set(0, null_pointer);
+    const i64 m = m_in[0], n = n_in[0], batch_size = batch_in[0], count = std::min(m, n);
     if (m == 0 || n == 0 || batch_size == 0) return;
     const auto refuses = [&](std::initializer_list<Check> checks) {
         const i64 position = first_wrong(checks);
@@ -46,11 +47,13 @@ void gesvda_batch_strided(const char* name, Integers opts, Results ranks, Intege
     if (!opts || !work) return info.set(0, null_pointer);
 
     const GesvdaOptions options(opts);
-    const i64 share = m * n + core::gesvda_work<T>(options.vectors, m, n), real_share = core::gesvda_real_work<T>(m, n);
-    i64 total;
+    i64 elements, total;
+    if (__builtin_mul_overflow(m, n, &elements)) return info.set(0, no_memory);
+    const i64 share = elements + core::gesvda_work<T>(options.vectors, m, n);
+    const i64 real_share = core::gesvda_real_work<T>(m, n);
     if (__builtin_mul_overflow(share, batch_size, &total)) return info.set(0, no_memory);
     if (lwork[0] == -1) {
-        work[0] = T(Real<T>(total));
+        work[0] = work_size<T>(total);
         return;
     }
     Buffer<T> own_work;

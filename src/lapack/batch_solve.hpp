@@ -3,6 +3,7 @@
 
 #include "blas/threaded.hpp"
 #include "lapack/batch_factor.hpp"
+#include "lapack/work_size.hpp"
 
 namespace vok::lapack {
 
@@ -10,7 +11,7 @@ inline bool is_operation(char trans) { return blas::is(trans, 'N') || blas::is(t
 
 template <class T> double solve_duration(i64 n, i64 nrhs)
 {
-    return duration<T>(double(n) * double(n) * double(nrhs + 1), double(n));
+    return duration<T>(double(n) * double(n) * double(nrhs + 1), double(n + 1));
 }
 
 template <class T>
@@ -150,7 +151,7 @@ void getri_batch_strided(const char* name, i64 n, T* a, i64 lda, i64 stride_a, I
         T one;
         i64 status = 0;
         core::getri(n, static_cast<T*>(nullptr), lda, nullptr, &one, -1, &status);
-        work[0] = Real<T>(batch_size) * std::real(one);
+        work[0] = work_size<T>(batch_size * i64(std::real(one)));
         return;
     }
     if (batch.refuses({{lwork < -1, 8}})) return;
