@@ -93,8 +93,8 @@ protected:
 };
 TYPED_TEST_SUITE(LapackBatch, ValueTypes);
 
-// Orders that are solved in one leaf, in blocks of odd sizes, and by the large kernels.
-constexpr i64 orders[] = {1, 3, 10, 33, 64, 70};
+// Orders that are solved in one leaf, in blocks of odd sizes, by the large kernels, and by several threads.
+constexpr i64 orders[] = {1, 3, 10, 33, 64, 70, 170};
 
 TYPED_TEST(LapackBatch, FactorsAndSolves)
 {
