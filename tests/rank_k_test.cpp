@@ -13,7 +13,7 @@ struct Shape {
     i64 n, k;
 };
 
-constexpr Shape shapes[] = {{"one kernel", 29, 20}, {"tiles", 301, 70}, {"chunks of k", 67, 1501}, {"no k", 150, 0}};
+constexpr Shape shapes[] = {{"one kernel", 29, 20}, {"tiles", 201, 130}, {"chunks of k", 67, 1501}, {"no k", 150, 0}};
 
 template <class T> class RankK : public testing::Test {
 protected:

@@ -19,8 +19,7 @@ struct Shape {
 constexpr Shape shapes[] = {
     {"one kernel", 37, 9},
     {"slices", 211, 130},
-    {"halves for few right-hand sides", 515, 19},
-    {"halves inside slices", 600, 350},
+    {"halves, with slices in them or around them", 515, 130},
 };
 
 // What a routine must not read is NaN.

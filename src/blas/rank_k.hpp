@@ -175,13 +175,17 @@ constexpr i64 least_tile_edge = 32;
 
 template <class Update> void update_triangle(const Update& u, double work, ChunkScore score, const char* routine)
 {
-    const Crew crew(threads_worth(work));
+    const auto update_here = [&] { u.triangle({0, u.n}, {0, u.k}, u.beta, u.c, u.ldc); };
+    const i64 worth = threads_worth(work);
+    if (worth == 1) return update_here();
+    const Crew crew(worth);
     const i64 threads = crew.threads();
-    const bool chunks = threads >= 2 && u.n >= 16 && u.n <= 450 && u.k >= 288 && score(double(u.n), double(u.k)) >= 0.5;
-    if (chunks && update_by_chunks(u, threads, routine)) return;
+    if (threads == 1) return update_here();
 
+    const bool chunks = u.n >= 16 && u.n <= 450 && u.k >= 288 && score(double(u.n), double(u.k)) >= 0.5;
+    if (chunks && update_by_chunks(u, threads, routine)) return;
     const i64 edge = std::min(i64(std::ceil(std::sqrt(2 * tiles_for(work, threads)))), u.n / least_tile_edge);
-    if (threads == 1 || edge < 2) return u.triangle({0, u.n}, {0, u.k}, u.beta, u.c, u.ldc);
+    if (edge < 2) return update_here();
     update_by_tiles(u, edge);
 }
 

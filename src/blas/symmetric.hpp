@@ -77,10 +77,12 @@ template <class Kind, class T> void multiply_tile(const SymmetricProduct<T>& p, 
 template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>& p)
 {
     const double work = work_of<T>(p.m, p.n, p.order());
-    const Crew crew(threads_worth(work));
+    const i64 worth = threads_worth(work);
+    if (worth == 1) return Kind::multiply(p);
+    const Crew crew(worth);
     if (crew.threads() == 1) return Kind::multiply(p);
 
-    Grid grid = tile_grid<T>(p.m, p.n, tiles_for(work, crew.threads()));
+    Grid grid = square_grid(p.m, p.n, tiles_for(work, crew.threads()));
     // Bands of A change the order of the sums, so the strict mode does without them.
     if (strictly_reproducible()) (p.left() ? grid = {1, crew.threads()} : grid = {crew.threads(), 1});
     run_parallel(grid.rows * grid.columns, [&](i64 piece) {

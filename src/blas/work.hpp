@@ -26,15 +26,20 @@ inline i64 threads_worth(double work)
     return worth < 2 ? 1 : std::min(i64(std::min(worth, 1e6)), i64(vok_serv_get_max_threads()));
 }
 
-// At least one tile for each thread, and several where they stay large enough for the kernel.
+// As many tiles as threads, or several for each where they stay large enough for the kernel.
 inline i64 tiles_for(double work, i64 threads)
 {
-    return i64(std::clamp(work / tile_work, double(threads), double(4 * threads)));
+    return threads * i64(std::clamp(work / tile_work / double(threads), 1.0, 4.0));
 }
 
-template <class T> Grid tile_grid(i64 m, i64 n, i64 tiles)
+// The grid with the squarest tiles: they need the least of A and B for their work.
+constexpr Grid square_grid(i64 m, i64 n, i64 tiles)
 {
-    return is_complex<T> ? complex_grid(tiles) : real_grid(m, n, tiles);
+    Grid best{1, tiles};
+    for (i64 rows = 2; rows <= tiles; ++rows)
+        if (tiles % rows == 0 && m / rows + n / (tiles / rows) < m / best.rows + n / best.columns)
+            best = {rows, tiles / rows};
+    return best;
 }
 
 }  // namespace vok::blas
