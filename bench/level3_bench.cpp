@@ -29,21 +29,17 @@ template <class T> void gemm(benchmark::State& state)
     COMPARE(state, gemm, 'N', 'T', n, n, k, T(1), a.data(), n, b.data(), n, T(0), c.data(), n);
 }
 
-template <class T> void trsm(benchmark::State& state)
+template <class T> void solve(benchmark::State& state, char side, char uplo, char transa)
 {
     const i64 order = state.range(0), right_sides = state.range(1);
+    const i64 m = side == 'L' ? order : right_sides, n = side == 'L' ? right_sides : order;
     const auto a = triangle<T>(order);
-    auto b = test::random_values<T>(order * right_sides);
-    COMPARE(state, trsm, 'L', 'L', 'N', 'N', order, right_sides, T(1), a.data(), order, b.data(), order);
+    auto b = test::random_values<T>(m * n);
+    COMPARE(state, trsm, side, uplo, transa, 'N', m, n, T(1), a.data(), order, b.data(), m);
 }
 
-template <class T> void trsm_right(benchmark::State& state)
-{
-    const i64 order = state.range(0), right_sides = state.range(1);
-    const auto a = triangle<T>(order);
-    auto b = test::random_values<T>(order * right_sides);
-    COMPARE(state, trsm, 'R', 'U', 'T', 'N', right_sides, order, T(1), a.data(), order, b.data(), right_sides);
-}
+template <class T> void trsm(benchmark::State& state) { solve<T>(state, 'L', 'L', 'N'); }
+template <class T> void trsm_right(benchmark::State& state) { solve<T>(state, 'R', 'U', 'T'); }
 
 template <class T> void trmm(benchmark::State& state)
 {
@@ -85,18 +81,24 @@ template <class T> void gemmt(benchmark::State& state)
     COMPARE(state, gemmt, 'U', 'N', 'N', n, k, T(1), a.data(), n, b.data(), k, T(0), c.data(), n);
 }
 
-void sizes(benchmark::internal::Benchmark* b)
+void all_sizes(benchmark::internal::Benchmark* b)
 {
     for (const i64 n : {8, 32, 64, 100, 200, 500, 1000, 3000}) b->Args({n, n});
     b->Args({4000, 1})->Args({4000, 10})->Args({2000, 100})->Args({100, 4000})->Args({30, 2000});
     settings(b);
 }
 
-#define ALL_TYPES(routine)                                 \
-    BENCHMARK(routine<float>)->Apply(sizes);               \
-    BENCHMARK(routine<double>)->Apply(sizes);              \
-    BENCHMARK(routine<std::complex<float>>)->Apply(sizes); \
-    BENCHMARK(routine<std::complex<double>>)->Apply(sizes)
+void few_sizes(benchmark::internal::Benchmark* b)
+{
+    b->Args({32, 32})->Args({100, 100})->Args({1000, 1000})->Args({2000, 10})->Args({100, 4000});
+    settings(b);
+}
+
+#define ALL_TYPES(routine)                                     \
+    BENCHMARK(routine<double>)->Apply(all_sizes);              \
+    BENCHMARK(routine<float>)->Apply(few_sizes);               \
+    BENCHMARK(routine<std::complex<float>>)->Apply(few_sizes); \
+    BENCHMARK(routine<std::complex<double>>)->Apply(few_sizes)
 
 ALL_TYPES(gemm);
 ALL_TYPES(trsm);

@@ -47,7 +47,7 @@ struct Hermitian {
 
 // A tile takes the band of A that belongs to its rows (from the left) or columns (from the right):
 // the part before the diagonal block, that block, and the part after it.
-template <class Kind, class T> void multiply_tile(const SymmetricProduct<T>& p, Slice rows, Slice columns)
+template <class Kind, class T> void multiply_symmetric_tile(const SymmetricProduct<T>& p, Slice rows, Slice columns)
 {
     const Slice band = p.left() ? rows : columns;
     T* const c = p.c + rows.first + columns.first * p.ldc;
@@ -88,7 +88,7 @@ template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>
     run_parallel(grid.rows * grid.columns, [&](i64 piece) {
         const Slice rows = slice_even(p.m, grid.rows, piece / grid.columns);
         const Slice columns = slice_even(p.n, grid.columns, piece % grid.columns);
-        if (rows.size > 0 && columns.size > 0) multiply_tile<Kind>(p, rows, columns);
+        if (rows.size > 0 && columns.size > 0) multiply_symmetric_tile<Kind>(p, rows, columns);
     });
 }
 
