@@ -151,6 +151,16 @@ template <class Update> bool update_by_chunks(const Update& u, i64 pieces, const
     return true;
 }
 
+// Tiles start at multiples of this, which the kernels compute at once.
+constexpr i64 kernel_step = 16;
+
+constexpr Slice tile_side(i64 n, i64 edge, i64 place)
+{
+    const Slice steps = slice_even(ceil_div(n, kernel_step), edge, place);
+    const i64 first = steps.first * kernel_step;
+    return {first, std::min(steps.size * kernel_step, n - first)};
+}
+
 // The triangle in tiles, `edge` of them along each side. Those on the diagonal come last: they are half
 // the work of the others and fill the gaps.
 template <class Update> void update_by_tiles(const Update& u, i64 edge)
@@ -159,13 +169,13 @@ template <class Update> void update_by_tiles(const Update& u, i64 edge)
     const bool upper = is(u.uplo, 'U');
     run_parallel(beside_diagonal + edge, [&](i64 piece) {
         if (piece >= beside_diagonal) {
-            const Slice rows = slice_even(u.n, edge, piece - beside_diagonal);
+            const Slice rows = tile_side(u.n, edge, piece - beside_diagonal);
             return u.triangle(rows, {0, u.k}, u.beta, u.c + rows.first * (u.ldc + 1), u.ldc);
         }
         i64 far = 1, near = piece;  // the tile's places along the two sides, near < far
         while (near >= far) near -= far++;
-        const Slice rows = slice_even(u.n, edge, upper ? near : far);
-        const Slice columns = slice_even(u.n, edge, upper ? far : near);
+        const Slice rows = tile_side(u.n, edge, upper ? near : far);
+        const Slice columns = tile_side(u.n, edge, upper ? far : near);
         u.rectangle(rows, columns, u.c + rows.first + columns.first * u.ldc);
     });
 }
