@@ -2,8 +2,6 @@
 // over the same data.
 #include <vok/sparse.h>
 
-#include <numeric>
-
 #include "service/threads.hpp"
 #include "support.hpp"
 
@@ -57,16 +55,36 @@ void csr_to_csc(benchmark::State& state)
     vok_sparse_destroy_i4(a);
 }
 
+// The entries listed by rows, or in no order. `passes` is the time on one thread in copies of the three arrays.
 void coo_to_csr(benchmark::State& state)
 {
-    Matrix m(state.range(0));
+    Matrix m(20000);
+    std::mt19937 bits(2);
+    for (size_t k = size_t(entries); state.range(0) && k > 1; --k) {
+        const size_t other = bits() % k;
+        std::swap(m.row_indx[k - 1], m.row_indx[other]);
+        std::swap(m.columns[k - 1], m.columns[other]);
+    }
     vok_sparse_handle_i4* a;
     vok_sparse_d_create_coo_i4(&a, 0, rows, rows, entries, m.row_indx.data(), m.columns.data(), m.values.data());
-    all_against_one(state, [&] {
+    const auto convert = [&] {
         vok_sparse_handle_i4* result = nullptr;
         vok_sparse_convert_csr_i4(a, VOK_SPARSE_NON_TRANSPOSE, &result);
         vok_sparse_destroy_i4(result);
-    });
+    };
+    all_against_one(state, convert);
+    std::vector<double> one, copy;
+    for (int i = 0; i < 5; ++i) {
+        const ThreadCap cap(1);
+        one.push_back(seconds(convert));
+        copy.push_back(seconds([&] {
+            vok_sparse_handle_i4* result = nullptr;
+            const vok_sparse_descr general = {VOK_SPARSE_GENERAL, 0, 0};
+            vok_sparse_copy_i4(a, general, &result);
+            vok_sparse_destroy_i4(result);
+        }));
+    }
+    state.counters["passes"] = median(one) / median(copy);
     vok_sparse_destroy_i4(a);
 }
 
@@ -91,7 +109,7 @@ void sort_rows(benchmark::State& state)
 }
 
 BENCHMARK(csr_to_csc)->Apply(reaches);
-BENCHMARK(coo_to_csr)->Apply(reaches);
+BENCHMARK(coo_to_csr)->Arg(0)->Arg(1)->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 BENCHMARK(sort_rows)->Apply(reaches);
 
 }  // namespace

@@ -46,24 +46,70 @@ template <class T, class I> i32 expand_blocks(const FormatRecord<I>& from, bool 
         [&](i64 entries) { return allocate(to, lines * b, entries, from.values ? sizeof(T) : 0); }, fill);
 }
 
-// Coordinates in any order become lines: rows, or columns.
-template <class T, class I>
-i32 gather_lines(const CooRecord<I>& from, bool by_columns, bool conjugated, FormatRecord<I>& to)
+// Coordinates as they become lines: `line` names the row of each entry, or its column, and `index` the other.
+template <class T, class I> struct Coordinates {
+    const I *line, *index;
+    const T* values;
+    i64 entries, base;
+    bool conjugated;
+
+    T value(i64 k) const { return values ? conjugate_if(conjugated, values[k]) : T(0); }
+};
+
+// Entries that are listed line by line only need the starts of the lines.
+template <class T, class I> i32 copy_rising(const Coordinates<T, I>& from, Extent size, FormatRecord<I>& to)
 {
-    if (from.nnz > 0 && (!from.row_indx || !from.col_indx)) return VOK_SPARSE_NOT_INITIALISED;
-    to.sorted = from.sorted;
-    to.index_base = from.index_base;
-    const Extent size = by_columns ? Extent{from.cols, from.rows} : Extent{from.rows, from.cols};
-    const I *line = by_columns ? from.col_indx : from.row_indx, *index = by_columns ? from.row_indx : from.col_indx;
-    const T* values = static_cast<const T*>(from.values);
-    const i64 pieces = pieces_for_work(from.nnz), base = from.index_base;
-    const auto source = [&](i64 piece, const auto& take) {
-        const Slice share = slice_even(from.nnz, pieces, piece);
-        for (i64 k = share.first; k < share.first + share.size; ++k)
-            take(line[k] - base, index[k] - base, values ? values[k] : T(0));
+    const i64 base = from.base, entries = from.entries;
+    if (entries > 0 && (from.line[0] < base || from.line[entries - 1] - base >= size.lines))
+        return VOK_SPARSE_INVALID_VALUE;
+    const i32 status = allocate(to, size.lines, entries, from.values ? sizeof(T) : 0);
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    const auto set_starts = [&](i64 after, i64 last, i64 position) {
+        for (i64 line = after + 1; line <= last; ++line) to.rows_start[line - base] = I(position + base);
     };
-    return distribute<T>(pieces, from.nnz, source, size, values ? sizeof(T) : 0, to, [&](i64 at, T value) {
-        if (values) static_cast<T*>(to.values)[at] = conjugate_if(conjugated, value);
+    const i64 pieces = pieces_for_work(entries);
+    std::atomic<bool> inside = true;
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(entries, pieces, piece);
+        for (i64 k = share.first; k < share.first + share.size; ++k) {
+            set_starts(k > 0 ? from.line[k - 1] : base - 1, from.line[k], k);
+            if (uint64_t(from.index[k] - base) >= uint64_t(size.width)) inside = false;
+            to.col_indx[k] = from.index[k];
+            if (from.values) static_cast<T*>(to.values)[k] = from.value(k);
+        }
+    });
+    set_starts(entries > 0 ? from.line[entries - 1] : base - 1, size.lines + base - 1, entries);
+    return inside ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
+}
+
+template <class T, class I>
+i32 gather_lines(const CooRecord<I>& list, bool by_columns, bool conjugated, FormatRecord<I>& to)
+{
+    if (list.nnz > 0 && (!list.row_indx || !list.col_indx)) return VOK_SPARSE_NOT_INITIALISED;
+    to.sorted = list.sorted;
+    to.index_base = list.index_base;
+    const Extent size = by_columns ? Extent{list.cols, list.rows} : Extent{list.rows, list.cols};
+    const Coordinates<T, I> from{by_columns ? list.col_indx : list.row_indx,
+                                 by_columns ? list.row_indx : list.col_indx,
+                                 static_cast<const T*>(list.values),
+                                 list.nnz,
+                                 list.index_base,
+                                 conjugated};
+    const i64 pieces = pieces_for_work(from.entries);
+    std::atomic<bool> rising = true;
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(from.entries, pieces, piece);
+        const I* first = from.line + std::max<i64>(share.first - 1, 0);
+        if (!std::is_sorted(first, from.line + share.first + share.size)) rising = false;
+    });
+    if (rising) return copy_rising(from, size, to);
+    const auto source = [&](i64 piece, const auto& take) {
+        const Slice share = slice_even(from.entries, pieces, piece);
+        for (i64 k = share.first; k < share.first + share.size; ++k)
+            take(from.line[k] - from.base, from.index[k] - from.base, from.value(k));
+    };
+    return distribute<T>(pieces, from.entries, source, size, from.values ? sizeof(T) : 0, to, [&](i64 at, T value) {
+        if (from.values) static_cast<T*>(to.values)[at] = value;
     });
 }
 

@@ -12,6 +12,7 @@ template <class I> i32 find_diagonal(FormatRecord<I>& record)
 {
     DiagData<I>& diag = *record.diag_data;
     if (diag.cache_bits & positions_built) return VOK_SPARSE_SUCCESS;
+    if (!has_arrays(record, record.rows)) return VOK_SPARSE_NOT_INITIALISED;
     RowPositions<I>& at = *diag.row_positions;
     for (I** array : {&at.diag_pos, &at.lower_end, &at.upper_start})
         if (!*array && !(*array = new_array<I>(record.rows))) return VOK_SPARSE_NO_MEMORY;

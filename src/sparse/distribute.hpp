@@ -53,6 +53,25 @@ void sort_group(const Entry<I, Value>* begin, const Entry<I, Value>* end, i64 po
     for (i64 line = first; line < last; ++line) before = std::exchange(start[line], I(before + to.index_base));
 }
 
+// Counts for each piece how many entries go to each group. False when one lies outside the matrix.
+template <class Value, class Source>
+bool count_groups(i64 pieces, const Source& source, Extent size, const Groups& groups, i64* counts)
+{
+    std::fill_n(counts, pieces * groups.count, 0);
+    std::atomic<bool> valid = true;
+    run_parallel(pieces, [&](i64 piece) {
+        i64* own = counts + piece * groups.count;
+        bool inside = true;
+        source(piece, [&](i64 line, i64 index, const Value&) {
+            const bool entry_inside = uint64_t(line) < uint64_t(size.lines) && uint64_t(index) < uint64_t(size.width);
+            inside &= entry_inside;
+            ++own[entry_inside ? line >> groups.shift : 0];
+        });
+        if (!inside) valid = false;
+    });
+    return valid;
+}
+
 // source(piece, take) calls take(line, index, value) for the entries of a piece, counted from 0 and each
 // time in the same order; place(position, value) stores a value in the result, which has its base.
 template <class Value, class I, class Source, class Place>
@@ -60,44 +79,31 @@ i32 distribute(i64 pieces, i64 entries, const Source& source, Extent size, size_
                const Place& place)
 {
     const Groups groups(size.lines, entries);
-    const Buffer<i64> next(pieces * groups.count);  // for each piece and group, the place of the next entry
-    const Buffer<Entry<I, Value>> sorted(entries);
-    if (!next || !sorted) return VOK_SPARSE_NO_MEMORY;
-
-    std::atomic<bool> valid = true;
-    run_parallel(pieces, [&](i64 piece) {
-        i64* counts = &next[piece * groups.count];
-        std::fill_n(counts, groups.count, 0);
-        bool inside = true;
-        source(piece, [&](i64 line, i64 index, const Value&) {
-            const bool entry_inside = uint64_t(line) < uint64_t(size.lines) && uint64_t(index) < uint64_t(size.width);
-            inside &= entry_inside;
-            ++counts[entry_inside ? line >> groups.shift : 0];
-        });
-        if (!inside) valid = false;
-    });
-    if (!valid) return VOK_SPARSE_INVALID_VALUE;
+    const Buffer<i64> next(pieces * groups.count);
+    const Buffer<Entry<I, Value>> grouped(entries);
+    if (!next || !grouped) return VOK_SPARSE_NO_MEMORY;
+    if (!count_groups<Value>(pieces, source, size, groups, next.data())) return VOK_SPARSE_INVALID_VALUE;
+    // The counts become the places of each piece's next entries.
     std::vector<i64> bounds(size_t(groups.count) + 1);
     i64 position = 0;
     for (i64 group = 0; group < groups.count; ++group) {
-        bounds[size_t(group)] = position;
         for (i64 piece = 0; piece < pieces; ++piece)
             position += std::exchange(next[piece * groups.count + group], position);
+        bounds[size_t(group) + 1] = position;
     }
-    bounds.back() = position;
 
     const i32 status = allocate(to, size.lines, entries, entry_bytes);
     if (status != VOK_SPARSE_SUCCESS) return status;
     run_parallel(pieces, [&](i64 piece) {
-        i64* places = &next[piece * groups.count];
+        i64* own = &next[piece * groups.count];
         source(piece, [&](i64 line, i64 index, const Value& value) {
-            sorted[places[line >> groups.shift]++] = {I(line), I(index), value};
+            grouped[own[line >> groups.shift]++] = {I(line), I(index), value};
         });
     });
     const auto finish = [&](i64 group) {
         const i64 first = group << groups.shift, last = std::min(first + (i64(1) << groups.shift), size.lines);
-        sort_group(&sorted[bounds[size_t(group)]], &sorted[bounds[size_t(group) + 1]], bounds[size_t(group)], first,
-                   last, to, place);
+        const i64 begin = bounds[size_t(group)], end = bounds[size_t(group) + 1];
+        sort_group(grouped.data() + begin, grouped.data() + end, begin, first, last, to, place);
     };
     if (pieces > 1)
         run_parallel(groups.count, finish);

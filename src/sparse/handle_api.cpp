@@ -47,7 +47,7 @@ template <class I> i32 transposeMatrix(Handle<I>* matrix, i32 operation)
 {
     if (!matrix || !matrix->matrix) return VOK_SPARSE_NOT_INITIALISED;
     return for_value_type(matrix->value_type, VOK_SPARSE_NOT_SUPPORTED,
-                          [&]<class T> { return keep_transpose<T>(*matrix, operation); });
+                          [&]<class T> { return ensure_transpose<T>(*matrix, operation); });
 }
 
 // Both kinds of records have the flags.

@@ -5,13 +5,17 @@
 
 namespace vok::sparse {
 
-// Sorts the keys from `first` up to `last`; exchange(i, j) exchanges two keys with all that belongs to them.
-// Any fixed choice of the pivot is slow for some rows that occur; a place that varies isn't.
-template <class I, class Exchange> void sort_keys(const I* keys, i64 first, i64 last, const Exchange& exchange)
+// Runs of this length are finished without further division.
+constexpr i64 short_run = 16;
+
+// Sorts the keys from `first` up to `last`: exchange(i, j) exchanges two keys with all that belongs to them,
+// finish(first, last) sorts a short run. Any fixed choice of the pivot is slow for some rows that occur; a
+// place that varies isn't.
+template <class I, class Exchange, class Finish>
+void sort_keys(const I* keys, i64 first, i64 last, const Exchange& exchange, const Finish& finish)
 {
-    constexpr i64 few = 16;
     uint64_t varying = uint64_t(last);
-    while (last - first > few) {
+    while (last - first > short_run) {
         varying = varying * 6364136223846793005u + 1442695040888963407u;
         const I pivot = keys[first + i64((varying >> 33) % uint64_t(last - first))];
         i64 low = first, high = last - 1;
@@ -22,29 +26,52 @@ template <class I, class Exchange> void sort_keys(const I* keys, i64 first, i64 
         }
         // The smaller part by a call of its own, so that these stay few.
         if (high + 1 - first < last - low) {
-            sort_keys(keys, first, high + 1, exchange);
+            sort_keys(keys, first, high + 1, exchange, finish);
             first = low;
         } else {
-            sort_keys(keys, low, last, exchange);
+            sort_keys(keys, low, last, exchange, finish);
             last = high + 1;
         }
     }
-    for (i64 i = first + 1; i < last; ++i)
-        for (i64 k = i; k > first && keys[k] < keys[k - 1]; --k) exchange(k, k - 1);
+    finish(first, last);
+}
+
+// Puts each entry of a short run where the number of smaller keys says. Comparing all with all is vector
+// code without branches, several times as fast as any sort that has to guess them.
+template <class T, class I> void sort_short_run(I* keys, i64 size, T* values)
+{
+    I old_keys[short_run], places[short_run] = {};
+    T old_values[short_run];
+    std::fill(std::copy_n(keys, size, old_keys), std::end(old_keys), std::numeric_limits<I>::max());
+    std::copy_n(values, size, old_values);
+    for (I k = 0; k < I(size); ++k)
+        for (I i = 0; i < short_run; ++i)
+            places[i] += (old_keys[k] < old_keys[i]) | ((old_keys[k] == old_keys[i]) & (k < i));
+    for (i64 i = 0; i < size; ++i) {
+        keys[places[i]] = old_keys[i];
+        values[places[i]] = old_values[i];
+    }
 }
 
 template <class T, class I> void sort_line(I* keys, i64 size, i64 block, T* values, T* conj_values)
 {
-    if (block == 1 && values && !conj_values)
-        return sort_keys(keys, 0, size, [&](i64 i, i64 j) {
+    if (block == 1 && values && !conj_values) {
+        const auto exchange = [&](i64 i, i64 j) {
             std::swap(keys[i], keys[j]);
             std::swap(values[i], values[j]);
-        });
-    sort_keys(keys, 0, size, [&](i64 i, i64 j) {
+        };
+        return sort_keys(keys, 0, size, exchange,
+                         [&](i64 first, i64 last) { sort_short_run(keys + first, last - first, values + first); });
+    }
+    const auto exchange = [&](i64 i, i64 j) {
         if (i == j) return;
         std::swap(keys[i], keys[j]);
         for (T* array : {values, conj_values})
             if (array) std::swap_ranges(array + i * block, array + (i + 1) * block, array + j * block);
+    };
+    sort_keys(keys, 0, size, exchange, [&](i64 first, i64 last) {
+        for (i64 i = first + 1; i < last; ++i)
+            for (i64 k = i; k > first && keys[k] < keys[k - 1]; --k) exchange(k, k - 1);
     });
 }
 

@@ -56,7 +56,7 @@ i32 transpose(const FormatRecord<I>& from, Extent size, bool conjugated, FormatR
 
 // Builds the transpose once, in the handle's own format. A complex one has two value arrays, for operation
 // 11 and for 12, each made when it is asked for.
-template <class T, class I> i32 keep_transpose(Handle<I>& handle, i32 operation)
+template <class T, class I> i32 ensure_transpose(Handle<I>& handle, i32 operation)
 {
     if (handle.format == coo) return VOK_SPARSE_NOT_SUPPORTED;
     const FormatRecord<I>& matrix = *handle.matrix;
