@@ -11,8 +11,8 @@
  * other handle owns its arrays.
  *
  * Names end in i4 or i8, the bytes of an index; a letter s, d, c or z is the value type. The routines
- * are listed in sparse_handle.inc, sparse_convert.inc and sparse_change.inc, with their parameters; each returns
- * one of the statuses below. */
+ * are listed with their parameters in sparse_handle.inc, sparse_convert.inc and sparse_change.inc. Each
+ * returns one of the statuses below. */
 #ifndef VOK_SPARSE_H
 #define VOK_SPARSE_H
 

@@ -1,5 +1,6 @@
 // The exported conversions: what they accept, and the handle that takes the result.
 #include "sparse/convert.hpp"
+#include "sparse/dense.hpp"
 #include "sparse/dispatch.hpp"
 
 namespace vok::sparse {
@@ -157,12 +158,10 @@ i32 convert_bsr(const Handle<I>* source, I block_size, i32 block_layout, i32 ope
                    [&]<class T> { return convert_any_to_bsr<T>(source, block_size, block_layout, operation, dest); });
 }
 
-// Only general matrices are converted from and to dense storage.
 template <class T> i32 check(const Dense<T>& dense, Descr descr)
 {
     if (!dense.values) return VOK_SPARSE_NOT_INITIALISED;
-    if (!is_layout(dense.layout) || dense.ld < (dense.by_rows() ? dense.cols : dense.rows) ||
-        descr.type != VOK_SPARSE_GENERAL)
+    if (!is_layout(dense.layout) || dense.ld < (dense.by_rows() ? dense.cols : dense.rows) || !is_valid(descr))
         return VOK_SPARSE_INVALID_VALUE;
     return VOK_SPARSE_SUCCESS;
 }
@@ -173,7 +172,8 @@ i32 compress(const Dense<const T>& dense, Format format, bool by_columns, i32 in
     if (!dest) return VOK_SPARSE_NOT_INITIALISED;
     i32 status = check(dense, descr);
     if (status != VOK_SPARSE_SUCCESS) return status;
-    if (dense.rows < 1 || dense.cols < 1 || (indexing != 0 && indexing != 1)) return VOK_SPARSE_INVALID_VALUE;
+    if (dense.rows < 1 || dense.cols < 1 || (indexing != 0 && indexing != 1) || descr.type != VOK_SPARSE_GENERAL)
+        return VOK_SPARSE_INVALID_VALUE;
     auto result = new_handle<I>(value_type_of<T>, format, I(dense.rows), I(dense.cols));
     if (!result) return VOK_SPARSE_NO_MEMORY;
     result->matrix->index_base = I(indexing);
@@ -229,7 +229,7 @@ template <class T, class I> i32 convert_dense(const Handle<I>* source, Descr des
     const i32 status = check(result, descr);
     if (status != VOK_SPARSE_SUCCESS) return status;
     if (source->format > bsr) return VOK_SPARSE_INTERNAL_ERROR;
-    if (source->value_type != value_type_of<T>) return VOK_SPARSE_INVALID_VALUE;
+    if (descr.type != VOK_SPARSE_GENERAL || source->value_type != value_type_of<T>) return VOK_SPARSE_INVALID_VALUE;
     if (source->format == coo) return fill_dense(*source->coo_matrix, result);
     return fill_dense(*source->matrix, extent(*source->matrix, source->format), source->format != csc, result);
 }

@@ -12,6 +12,7 @@ template <class T, class I> i32 do_order(Handle<I>* matrix)
     if (!matrix || !matrix->matrix) return VOK_SPARSE_NOT_INITIALISED;
     if (matrix->format == coo) return matrix->coo_matrix->sorted ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NOT_SUPPORTED;
     if (matrix->matrix->sorted) return VOK_SPARSE_SUCCESS;
+    if (matrix->value_type != value_type_of<T>) return VOK_SPARSE_INTERNAL_ERROR;
     const i64 lines = extent(*matrix->matrix, matrix->format).lines;
     if (!has_arrays(*matrix->matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
     matrix->forget_positions();
@@ -39,7 +40,7 @@ template <class T, class I> i32 convert_to_3_arrays_in_place(Handle<I>* matrix)
 {
     if (!matrix) return VOK_SPARSE_NOT_INITIALISED;
     if (matrix->format == coo) return VOK_SPARSE_NOT_SUPPORTED;
-    if (!matrix->matrix) return VOK_SPARSE_INTERNAL_ERROR;
+    if (!matrix->matrix || matrix->value_type != value_type_of<T>) return VOK_SPARSE_INTERNAL_ERROR;
     return matrix->matrix->three_array ? VOK_SPARSE_SUCCESS : own_arrays<T>(*matrix);
 }
 
