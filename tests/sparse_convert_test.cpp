@@ -185,11 +185,11 @@ template <class I> std::vector<Place> nonzeros(const Handle<I>* matrix)
 // A network: most rows short, a few long, the entries listed in no order; large enough for several threads.
 TEST(SparseConvertLarge, IrregularMatrixThroughAllFormatsAndBack)
 {
-    constexpr i32 n = 2000;
+    constexpr i32 n = 2400;
     std::mt19937 bits(1);
     std::vector<i32> rows, columns;
     for (i32 i = 0; i < n; ++i) {
-        const i32 first = i32(bits() % n), step = std::array{1, 7, 101, 1203}[bits() % 4];
+        const i32 first = i32(bits() % n), step = std::array{1, 7, 101, 1201}[bits() % 4];
         for (i32 k = 0; k < (i % 500 == 3 ? n / 3 : 2 + i % 40); ++k) {
             rows.push_back(i);
             columns.push_back((first + k * step) % n);
