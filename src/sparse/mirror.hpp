@@ -14,23 +14,86 @@ template <class I> FormatRecord<I>*& mirror_of(Handle<I>& handle, i32 fill, bool
     return conjugated ? handle.upper_conj : handle.upper_part;
 }
 
-// The diagonal block of a row, its stored half mirrored onto the other one.
+// The diagonal block of a row, its stored half mirrored onto the other one; zeros where there is none.
 template <class T, class I>
 void mirror_block(const FormatRecord<I>& from, i64 position, bool lower, bool conjugated, T* to)
 {
     const i64 b = from.block_size;
-    if (position < 0) return std::fill_n(to, b * b, T(0)), void();
+    std::fill_n(to, b * b, T(0));
+    if (position < 0) return;
     const T* block = static_cast<const T*>(from.values) + position * b * b;
     // In storage, the lower half of a column-major block is the upper one of a row-major block.
     const bool stored_below = lower == (from.block_layout == row_major);
     for (i64 i = 0; i < b; ++i) {
         to[i * b + i] = block[i * b + i];
         for (i64 j = 0; j < i; ++j) {
-            const T value = stored_below ? block[i * b + j] : block[j * b + i];
-            to[i * b + j] = stored_below ? value : conjugate_if(conjugated, value);
-            to[j * b + i] = stored_below ? conjugate_if(conjugated, value) : value;
+            const i64 stored = stored_below ? i * b + j : j * b + i, other = stored_below ? j * b + i : i * b + j;
+            to[stored] = block[stored];
+            to[other] = conjugate_if(conjugated, block[stored]);
         }
     }
+}
+
+// The stored triangle without its diagonal: the matrix's own arrays, with other ends or starts of the rows.
+// `bounds` has room for these.
+template <class I>
+std::unique_ptr<FormatRecord<I>> strict_triangle(const FormatRecord<I>& matrix, bool lower, I* bounds)
+{
+    auto triangle = new_record<FormatRecord<I>>();
+    if (!triangle) return nullptr;
+    const RowPositions<I>& at = *matrix.diag_data->row_positions;
+    for (I row = 0; row < matrix.rows; ++row)
+        bounds[row] = (lower ? at.lower_end : at.upper_start)[row] + matrix.index_base;
+    triangle->owns_arrays = 0;
+    triangle->rows = triangle->cols = matrix.rows;
+    triangle->index_base = matrix.index_base;
+    triangle->block_size = matrix.block_size;
+    triangle->block_layout = matrix.block_layout;
+    triangle->rows_start = lower ? matrix.rows_start : bounds;
+    triangle->rows_end = lower ? bounds : matrix.rows_end;
+    triangle->col_indx = matrix.col_indx;
+    triangle->values = matrix.values;
+    return triangle;
+}
+
+// Joins in each row what is left of the diagonal, the diagonal, and what is right of it.
+template <class T, class I>
+i32 join_rows(const FormatRecord<I>& matrix, const FormatRecord<I>& left, const FormatRecord<I>& right, bool lower,
+              bool conjugated, FormatRecord<I>& to)
+{
+    const i64 rows = matrix.rows, base = matrix.index_base, b = matrix.block_size;
+    const size_t bytes = entry_bytes<T>(matrix);
+    RowPositions<I>& at = *to.diag_data->row_positions;
+    for (I** array : {&at.diag_pos, &at.lower_end, &at.upper_start})
+        if (!(*array = new_array<I>(rows))) return VOK_SPARSE_NO_MEMORY;
+    // Returns the position behind the entries.
+    const auto append = [&](const FormatRecord<I>& from, i64 row, i64 position) {
+        const i64 start = from.rows_start[row] - base, size = i64(from.rows_end[row]) - from.rows_start[row];
+        for (i64 k = 0; k < size; ++k) to.col_indx[position + k] = I(from.col_indx[start + k] - base);
+        if (bytes)
+            std::copy_n(static_cast<const T*>(from.values) + start * b * b, size * b * b,
+                        static_cast<T*>(to.values) + position * b * b);
+        return position + size;
+    };
+    const auto fill = [&](i64 first, i64 last, i64 position) {
+        for (i64 row = first; row < last; ++row) {
+            to.rows_start[row] = I(position);
+            position = append(left, row, position);
+            at.diag_pos[row] = at.lower_end[row] = I(position);
+            at.upper_start[row] = I(position + 1);
+            to.col_indx[position] = I(row);
+            if (bytes)
+                mirror_block(matrix, matrix.diag_data->row_positions->diag_pos[row], lower, conjugated,
+                             static_cast<T*>(to.values) + position * b * b);
+            position = append(right, row, position + 1);
+        }
+    };
+    return count_and_fill(
+        cut_lines(lower ? right : left, rows),
+        [&](i64 first, i64 last) {
+            return last - first + count_entries(left, first, last) + count_entries(right, first, last);
+        },
+        [&](i64 entries) { return allocate(to, rows, entries, bytes); }, fill);
 }
 
 // Builds the full matrix once, from the triangle that the fill mode names: counted from 0, with an entry on
@@ -38,7 +101,6 @@ void mirror_block(const FormatRecord<I>& from, i64 position, bool lower, bool co
 template <class T, class I> i32 ensure_mirror(Handle<I>& handle, i32 fill, bool conjugated)
 {
     conjugated = conjugated && is_complex<T>;
-    const bool lower = fill == VOK_SPARSE_LOWER;
     FormatRecord<I>*& place = mirror_of(handle, fill, conjugated);
     if (place) return VOK_SPARSE_SUCCESS;
     if ((handle.format != csr && handle.format != bsr) || handle.rows != handle.cols) return VOK_SPARSE_NOT_SUPPORTED;
@@ -47,62 +109,21 @@ template <class T, class I> i32 ensure_mirror(Handle<I>& handle, i32 fill, bool 
     if (status == VOK_SPARSE_SUCCESS) status = find_diagonal(matrix);
     if (status != VOK_SPARSE_SUCCESS) return status;
 
-    // The triangle without its diagonal: the same arrays, with other ends or starts of the rows.
-    const i64 rows = matrix.rows, base = matrix.index_base, b = matrix.block_size;
-    const RowPositions<I>& at = *matrix.diag_data->row_positions;
-    const Buffer<I> bounds(rows);
-    const auto triangle = new_record<FormatRecord<I>>(), turned = new_record<FormatRecord<I>>();
+    const bool lower = fill == VOK_SPARSE_LOWER;
+    const Buffer<I> bounds(matrix.rows);
+    const auto stored = bounds ? strict_triangle(matrix, lower, bounds.data()) : nullptr;
+    const auto mirrored = new_record<FormatRecord<I>>();
     auto full = new_record<FormatRecord<I>>();
-    if (!bounds || !triangle || !turned || !full) return VOK_SPARSE_NO_MEMORY;
-    for (i64 row = 0; row < rows; ++row) bounds[row] = I((lower ? at.lower_end : at.upper_start)[row] + base);
-    triangle->owns_arrays = 0;
-    triangle->rows = triangle->cols = full->rows = full->cols = matrix.rows;
-    triangle->index_base = matrix.index_base;
-    triangle->block_size = full->block_size = matrix.block_size;
-    triangle->block_layout = full->block_layout = matrix.block_layout;
-    triangle->rows_start = lower ? matrix.rows_start : bounds.data();
-    triangle->rows_end = lower ? bounds.data() : matrix.rows_end;
-    triangle->col_indx = matrix.col_indx;
-    triangle->values = matrix.values;
-    status = transpose<T>(*triangle, {rows, rows}, conjugated, *turned);
-    if (status != VOK_SPARSE_SUCCESS) return status;
-
-    RowPositions<I>& positions = *full->diag_data->row_positions;
-    positions.diag_pos = new_array<I>(rows);
-    positions.lower_end = new_array<I>(rows);
-    positions.upper_start = new_array<I>(rows);
-    if (!positions.diag_pos || !positions.lower_end || !positions.upper_start) return VOK_SPARSE_NO_MEMORY;
-    const size_t bytes = entry_bytes<T>(matrix);
-    const auto fill_rows = [&](i64 first, i64 last, i64 position) {
-        const auto append = [&](const FormatRecord<I>& from, i64 row) {
-            const i64 start = from.rows_start[row] - base, size = i64(from.rows_end[row]) - from.rows_start[row];
-            for (i64 k = 0; k < size; ++k) full->col_indx[position + k] = I(from.col_indx[start + k] - base);
-            if (bytes)
-                std::copy_n(static_cast<const T*>(from.values) + start * b * b, size * b * b,
-                            static_cast<T*>(full->values) + position * b * b);
-            position += size;
-        };
-        for (i64 row = first; row < last; ++row) {
-            full->rows_start[row] = I(position);
-            append(lower ? *triangle : *turned, row);
-            positions.diag_pos[row] = positions.lower_end[row] = I(position);
-            positions.upper_start[row] = I(position + 1);
-            full->col_indx[position] = I(row);
-            if (bytes)
-                mirror_block(matrix, at.diag_pos[row], lower, conjugated,
-                             static_cast<T*>(full->values) + position * b * b);
-            ++position;
-            append(lower ? *turned : *triangle, row);
-        }
-    };
-    status = count_and_fill(
-        cut_lines(*turned, rows),
-        [&](i64 first, i64 last) {
-            return last - first + count_entries(*triangle, first, last) + count_entries(*turned, first, last);
-        },
-        [&](i64 entries) { return allocate(*full, rows, entries, bytes); }, fill_rows);
-    if (status != VOK_SPARSE_SUCCESS) return status;
+    if (!stored || !mirrored || !full) return VOK_SPARSE_NO_MEMORY;
+    full->rows = full->cols = matrix.rows;
+    full->block_size = matrix.block_size;
+    full->block_layout = matrix.block_layout;
     full->sorted = 1;
+    status = transpose<T>(*stored, {matrix.rows, matrix.rows}, conjugated, *mirrored);
+    if (status == VOK_SPARSE_SUCCESS)
+        status =
+            join_rows<T>(matrix, lower ? *stored : *mirrored, lower ? *mirrored : *stored, lower, conjugated, *full);
+    if (status != VOK_SPARSE_SUCCESS) return status;
     full->diag_data->cache_bits = positions_built;
     place = full.release();
     return VOK_SPARSE_SUCCESS;
