@@ -1,0 +1,48 @@
+/* Many BLAS operations of one kind in one call. Each routine of blas_batch.inc has two forms:
+ *
+ *   vok_blas_dgemm_batch(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc,
+ *                        group_count, group_size, batch_lp64_flag)
+ *
+ * Operations come in groups. Letters, sizes, scalars and leading dimensions are arrays with an entry for
+ * each group; a, b and c are arrays with a pointer for each operation. All integers have 64 bits when the
+ * flag is 0, and 32 bits otherwise.
+ *
+ *   vok_blas_dgemm_batch_strided(transa, transb, m, n, k, alpha, a, lda, stride_a, b, ldb, stride_b, beta,
+ *                                c, ldc, stride_c, batch_size)
+ *
+ * All operations share everything, and each operand lies a stride of elements after the one before. */
+#ifndef VOK_BLAS_BATCH_H
+#define VOK_BLAS_BATCH_H
+
+#include <vok/signature.h>
+
+/* Parameters of the two forms. */
+#define VOK_GROUPED_letter(x) , const char* x
+#define VOK_GROUPED_size(x) , const void* x
+#define VOK_GROUPED_value(type, x) , const type* x
+#define VOK_GROUPED_in(type, x, ld) , const type* const* x, const void* ld
+#define VOK_GROUPED_out(type, x, ld) , type* const* x, const void* ld
+
+#define VOK_STRIDED_letter(x) , const char* x
+#define VOK_STRIDED_size(x) , const int64_t* x
+#define VOK_STRIDED_value(type, x) , const type* x
+#define VOK_STRIDED_in(type, x, ld) , const type* x, const int64_t* ld, const int64_t* stride_##x
+#define VOK_STRIDED_out(type, x, ld) , type* x, const int64_t* ld, const int64_t* stride_##x
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define VOK_NAME(p, name) vok_blas_##p##name
+#define BATCH(letters, name, ...)                                                                          \
+    void VOK_##letters(VOK_NAME, name##_batch)(VOK_LIST(GROUPED, __VA_ARGS__), const void* group_count,    \
+                                               const void* group_size, int32_t batch_lp64_flag);           \
+    void VOK_##letters(VOK_NAME, name##_batch_strided)(VOK_LIST(STRIDED, __VA_ARGS__),                     \
+                                                       const int64_t* batch_size);
+#include <vok/blas_batch_rows.h>
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
