@@ -126,7 +126,7 @@ void pack(P product, char identifier, const char* trans, i64 m, i64 n, i64 k, co
 }
 
 // One operand of a product as the caller gave it.
-template <class T> struct Factor {
+template <class T> struct GivenOperand {
     char trans;
     const void* x;
     i64 ld;
@@ -134,13 +134,13 @@ template <class T> struct Factor {
     const void* offset = nullptr;  // integers
 
     // As an ordinary matrix: a packed one lies in its buffer, not transposed.
-    Factor plain() const
+    GivenOperand plain() const
     {
         if (!is_packed(trans)) return *this;
         return {'N', data() + header_of(x)->data, plain_ld(rows, sizeof(T)), rows, columns, offset};
     }
     // In a product without depth.
-    Factor unread() const { return {'N', nullptr, std::max<i64>(rows, 1), rows, columns, offset}; }
+    GivenOperand unread() const { return {'N', nullptr, std::max<i64>(rows, 1), rows, columns, offset}; }
 
     const T* data() const { return static_cast<const T*>(x); }
     vok_matrix_view view() const { return view_of(trans, x, rows, columns, ld, sizeof(T), offset); }
@@ -149,7 +149,7 @@ template <class T> struct Factor {
 // Hands out the panels of an operand: those in its buffer, or else new ones in the room given.
 template <class P, class T> class PanelSource {
 public:
-    PanelSource(const Factor<T>& x, bool is_a) : is_a_(is_a)
+    PanelSource(const GivenOperand<T>& x, bool is_a) : is_a_(is_a)
     {
         const vok_block_kernels& kernels = block_kernels<P>();
         if (is_in_blocks(x.trans, x.x)) {
@@ -190,7 +190,7 @@ private:
 // A product that reads at least one operand in blocks.
 template <class P, class Result> class BlockProduct {
 public:
-    BlockProduct(const Factor<typename P::A>& a, const Factor<typename P::B>& b, const Result& result)
+    BlockProduct(const GivenOperand<typename P::A>& a, const GivenOperand<typename P::B>& b, const Result& result)
         : a_(a, true),
           b_(b, false),
           m_(a.rows),
@@ -274,7 +274,7 @@ private:
 
 // Computes from the blocks, or hands ordinary matrices to multiply(a, b, k).
 template <class P, class Result, class Multiply>
-void compute(P, const Factor<typename P::A>& a, const Factor<typename P::B>& b, const Result& result,
+void compute(P, const GivenOperand<typename P::A>& a, const GivenOperand<typename P::B>& b, const Result& result,
              const Multiply& multiply)
 {
     const i64 k = a.columns;
@@ -289,7 +289,7 @@ void compute(P product, char transa, char transb, i64 m, i64 n, i64 k, typename 
              const void* b, i64 ldb, typename P::Scalar beta, typename P::C* c, i64 ldc)
 {
     const core::RealResult<typename P::C, typename P::Sum> result{core::widen(alpha), core::widen(beta), c, ldc};
-    const Factor<typename P::A> left{transa, a, lda, m, k}, right{transb, b, ldb, k, n};
+    const GivenOperand<typename P::A> left{transa, a, lda, m, k}, right{transb, b, ldb, k, n};
     compute(product, left, right, result, [&](const auto& x, const auto& y, i64 depth) {
         threaded::gemm(x.trans, y.trans, m, n, depth, alpha, x.data(), x.ld, y.data(), y.ld, beta, c, ldc);
     });
@@ -309,8 +309,8 @@ void compute(P product, char transa, char transb, const char* offsetc, i64 m, i6
              const i32* co)
 {
     const core::IntegerResult result{alpha, beta, c, ldc, core::ResultOffset(offsetc, co)};
-    const Factor<typename P::A> left{transa, a, lda, m, k, &ao};
-    const Factor<typename P::B> right{transb, b, ldb, k, n, &bo};
+    const GivenOperand<typename P::A> left{transa, a, lda, m, k, &ao};
+    const GivenOperand<typename P::B> right{transb, b, ldb, k, n, &bo};
     compute(product, left, right, result, [&](const auto& x, const auto& y, i64 depth) {
         threaded::gemm(x.trans, y.trans, offsetc, m, n, depth, alpha, x.data(), x.ld, ao, y.data(), y.ld, bo, beta, c,
                        ldc, co);

@@ -123,31 +123,38 @@ inline Slice triangle_band(bool upper, i64 n, i64 pieces, i64 piece)
     return {first, n - columns_holding(pieces - piece - 1) - first};
 }
 
-// C is small and k is long: each piece does a chunk of k, the first into C and the others into workspace,
-// which is then added to C. False when there is no memory for the workspace; C is untouched then.
+// C is small and k is long: each piece does a chunk of k, the first into C and the others into a matrix of
+// their own, and then adds a band of those matrices to C.
+template <class Update, class T> void update_chunk(const Update& u, T* partial, i64 pieces, i64 piece)
+{
+    const Slice depth = slice_even(u.k, pieces, piece);
+    if (piece == 0) return u.triangle({0, u.n}, depth, u.beta, u.c, u.ldc);
+    u.triangle({0, u.n}, depth, 0, partial + (piece - 1) * u.n * u.n, u.n);
+}
+
+template <class Update, class T> void add_chunks(const Update& u, const T* partial, i64 pieces, i64 piece)
+{
+    const bool upper = is(u.uplo, 'U');
+    const i64 n = u.n;
+    const Slice columns = triangle_band(upper, n, pieces, piece);
+    for (i64 j = columns.first; j < columns.first + columns.size; ++j)
+        for (i64 i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
+            T sum = partial[i + j * n];
+            for (i64 other = 1; other < pieces - 1; ++other) sum += partial[other * n * n + i + j * n];
+            u.c[i + j * u.ldc] += sum;
+        }
+}
+
+// False when there is no memory for the workspace; C is untouched then.
 template <class Update> bool update_by_chunks(const Update& u, i64 pieces, const char* routine)
 {
     using T = std::remove_pointer_t<decltype(u.c)>;
-    const i64 n = u.n, size = n * n;
-    const Buffer<T> partial((pieces - 1) * size, 2048);
+    const Buffer<T> partial((pieces - 1) * u.n * u.n, 2048);
     if (!partial.or_warn(routine_name<T>(routine).c_str())) return false;
 
     tbb::affinity_partitioner placement;
-    run_parallel(pieces, placement, [&](i64 piece) {
-        const Slice depth = slice_even(u.k, pieces, piece);
-        if (piece == 0) return u.triangle({0, n}, depth, u.beta, u.c, u.ldc);
-        u.triangle({0, n}, depth, 0, &partial[(piece - 1) * size], n);
-    });
-    const bool upper = is(u.uplo, 'U');
-    run_parallel(pieces, placement, [&](i64 piece) {
-        const Slice columns = triangle_band(upper, n, pieces, piece);
-        for (i64 j = columns.first; j < columns.first + columns.size; ++j)
-            for (i64 i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
-                T sum = partial[i + j * n];
-                for (i64 other = 1; other < pieces - 1; ++other) sum += partial[other * size + i + j * n];
-                u.c[i + j * u.ldc] += sum;
-            }
-    });
+    run_parallel(pieces, placement, [&](i64 piece) { update_chunk(u, partial.data(), pieces, piece); });
+    run_parallel(pieces, placement, [&](i64 piece) { add_chunks(u, partial.data(), pieces, piece); });
     return true;
 }
 

@@ -1,7 +1,9 @@
 // C in tiles: the way in which the products that end in a kernel of their own share the machine.
 #pragma once
 
-#include "blas/gemm.hpp"
+#include "blas/work.hpp"
+#include "common/crew.hpp"
+#include "common/parallel.hpp"
 
 namespace vok::blas {
 
@@ -11,10 +13,8 @@ template <class Compute>
 void for_each_tile(i64 m, i64 n, double work, const Compute& compute, i64 height = 1, i64 width = 1)
 {
     if (m < 1 || n < 1) return;
-    const double worth = std::clamp(work / least_work, 1.0, double(vok_serv_get_max_threads()));
-    const Crew crew{i64(worth)};
-    const double threads = double(crew.threads());
-    const i64 tiles = threads == 1 ? 1 : i64(std::clamp(work / tile_work, threads, threads * most_tiles_per_thread));
+    const Crew crew(threads_worth(work));
+    const i64 tiles = crew.threads() == 1 ? 1 : tiles_for(work, crew.threads());
     const i64 pieces = std::min(ceil_div(m, 64) * ceil_div(n, 32), tiles);
     const Grid grid = real_grid(m, n, pieces);
     const auto part = [](i64 size, i64 unit, i64 parts, i64 which) {
