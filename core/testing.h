@@ -15,6 +15,9 @@ void vok_core_test_set_cpu(int32_t code);
 // The version that the core states for its interfaces to packed products (core_packed.h).
 void vok_core_test_set_packed_version(int32_t version);
 
+// 1: the core's own products do without the widest vectors that the processor has.
+void vok_core_test_use_narrow_vectors(int32_t on);
+
 // What the verbose lines tell: the memory manager's status and the file they go to.
 void vok_core_test_set_verbose(int32_t fast_mm_status, const char* file);
 

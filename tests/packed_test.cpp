@@ -42,6 +42,7 @@ protected:
     {
         vok_core_test_set_packed_version(blocks);
         vok_core_test_fail_allocations_after(-1);
+        vok_core_test_use_narrow_vectors(0);
     }
 
     // A caller's buffer, not aligned and with a guard behind its last byte.
@@ -131,6 +132,12 @@ TYPED_TEST(PackedGemm, MixesTheFormsOfItsOperands)
     const Shape shape{"mixed", 70, 45, 300};
     this->check(shape, 'N', 'N', both, 0.5, 2, plain, blocks);
     this->check(shape, 'T', 'T', both, 0.5, 2, blocks, plain);
+}
+
+TYPED_TEST(PackedGemm, WorksWithNarrowVectors)
+{
+    vok_core_test_use_narrow_vectors(1);
+    for (const Packed packed : {only_a, only_b, both}) this->check({"narrow", 70, 45, 300}, 'T', 'N', packed, 0.5, 2);
 }
 
 TYPED_TEST(PackedGemm, NeedsNoMemory)

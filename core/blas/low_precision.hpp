@@ -10,6 +10,7 @@
 #include <type_traits>
 
 #include "blas/panels.hpp"
+#include "blas/products.hpp"
 #include "blas/results.hpp"
 
 namespace vok::core {
@@ -99,10 +100,8 @@ template <class T> Operand<T> columns_of_b(char transb, const T* b, i64 ldb)
     return as_stored(transb) ? Operand<T>{b, ldb, 1} : Operand<T>{b, 1, ldb};
 }
 
-// Products of 8-bit values with their offsets stay below 2^17, so that so many of them add up exactly in a
-// float; 16-bit values need a double.
+// So many products of 8-bit values with their offsets, each below 2^17, add up exactly in a float.
 template <class A> constexpr i64 exact_depth = sizeof(A) == 1 ? 168 : usual_blocks.depth;
-template <class A> using ExactSum = std::conditional_t<sizeof(A) == 1, float, double>;
 
 namespace own {
 
@@ -120,7 +119,7 @@ template <class A, class B>
 void gemm(char transa, char transb, const char* offsetc, i64 m, i64 n, i64 k, float alpha, const A* a, i64 lda, A ao,
           const B* b, i64 ldb, A bo, float beta, i32* c, i64 ldc, const i32* co)
 {
-    using W = ExactSum<A>;
+    using W = products::Exact<A>;
     multiply_widened<W, double>(
         m, n, k, exact_depth<A>, rows_of_a(transa, a, lda), [=](A x) { return W(x + ao); },
         columns_of_b(transb, b, ldb), [=](B x) { return W(x + bo); },

@@ -38,8 +38,7 @@ template <class P> struct Blocks {
     using A = typename P::A;
     using B = typename P::B;
     using Sum = typename P::Sum;
-    // What the elements are multiplied in.
-    using W = std::conditional_t<P::integer, ExactSum<A>, Sum>;
+    using W = typename P::Wide;
 
     template <class T> static Operand<T> operand(const vok_matrix_view* x, bool by_rows)
     {

@@ -1,6 +1,10 @@
 // The multiplication of two strips, written once for vectors of any length.
 #include "blas/panels.hpp"
 
+#include <atomic>
+
+#include "testing.h"
+
 namespace vok::core {
 namespace {
 
@@ -56,26 +60,24 @@ bool has_wide_vectors()
 }
 #endif
 
-template <class W> PanelKernel<W> kernel_of_processor()
+std::atomic<bool> narrow_only = false;
+
+template <class W> const PanelKernel<W>& kernel_of_processor()
 {
+    static const PanelKernel<W> narrow{64 / sizeof(W), 6, multiply_narrow<W>};
 #ifdef __x86_64__
-    if (has_wide_vectors()) return {128 / sizeof(W), 12, multiply_wide<W>};
+    static const PanelKernel<W> wide{128 / sizeof(W), 12, multiply_wide<W>};
+    static const bool wide_vectors = has_wide_vectors();
+    if (wide_vectors && !narrow_only.load(std::memory_order_relaxed)) return wide;
 #endif
-    return {64 / sizeof(W), 6, multiply_narrow<W>};
+    return narrow;
 }
 
 }  // namespace
 
-template <> const PanelKernel<float>& panel_kernel()
-{
-    static const PanelKernel<float> kernel = kernel_of_processor<float>();
-    return kernel;
-}
-
-template <> const PanelKernel<double>& panel_kernel()
-{
-    static const PanelKernel<double> kernel = kernel_of_processor<double>();
-    return kernel;
-}
+template <> const PanelKernel<float>& panel_kernel() { return kernel_of_processor<float>(); }
+template <> const PanelKernel<double>& panel_kernel() { return kernel_of_processor<double>(); }
 
 }  // namespace vok::core
+
+extern "C" void vok_core_test_use_narrow_vectors(int32_t on) { vok::core::narrow_only = on; }

@@ -7,6 +7,9 @@
 
 namespace vok::products {
 
+// The faster type in which products of integers are exact.
+template <class A> using Exact = std::conditional_t<sizeof(A) == 1, float, double>;
+
 template <class Left, class Right, class Result, class Factor> struct Types {
     using A = Left;
     using B = Right;
@@ -17,6 +20,8 @@ template <class Left, class Right, class Result, class Factor> struct Types {
     // What sums of products are kept in while there are more to come. Sums of this type are exact for
     // integers, and more exact than C for halves.
     using Sum = std::conditional_t<integer || std::is_same_v<C, double>, double, float>;
+    // What the elements are multiplied in.
+    using Wide = std::conditional_t<integer, Exact<A>, Sum>;
 };
 
 #define VOK_PRODUCT_TYPE(name, queries, ...)                                       \

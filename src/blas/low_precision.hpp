@@ -3,6 +3,7 @@
 
 #include <vok/core_packed.h>
 
+#include "blas/products.hpp"
 #include "blas/results.hpp"
 #include "blas/tiles.hpp"
 
@@ -17,10 +18,6 @@ template <class T> const T* column_of_b(char transb, const T* b, i64 ldb, i64 co
 {
     return b + (as_stored(transb) ? column * ldb : column);
 }
-
-// The work in units of for_each_tile: the core's own kernels make four float multiplications in the time of
-// one in double precision that the unit stands for.
-inline double float_work(i64 m, i64 n, i64 k) { return double(m) * double(n) * double(k) / 4; }
 
 // Matrix-vector products: ranges of y, as many as the machine has cores, whatever the thread's cap.
 constexpr i64 short_gemv_least_range = 32;
@@ -58,7 +55,7 @@ void multiply(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const
             return gemv('N', n, k, alpha, b, ldb, a, incx, beta, c, ldc);
         }
     }
-    for_each_tile(m, n, float_work(m, n, k), [=](Slice rows, Slice columns) {
+    for_each_tile(m, n, panel_work<float>(m, n, k), [=](Slice rows, Slice columns) {
         core::gemm(transa, transb, rows.size, columns.size, k, alpha, row_of_a(transa, a, lda, rows.first), lda,
                    column_of_b(transb, b, ldb, columns.first), ldb, beta, c + rows.first + columns.first * ldc, ldc);
     });
@@ -91,7 +88,7 @@ template <class A> constexpr const char* integer_gemm_name = sizeof(A) == 1 ? "G
 template <class A, class B> void multiply_integers(const IntegerProduct<A, B>& p)
 {
     const core::ResultOffset offset(p.offsetc, p.co);
-    for_each_tile(p.m, p.n, float_work(p.m, p.n, p.k), [&](Slice rows, Slice columns) {
+    for_each_tile(p.m, p.n, panel_work<products::Exact<A>>(p.m, p.n, p.k), [&](Slice rows, Slice columns) {
         core::gemm(p.transa, p.transb, p.offsetc, rows.size, columns.size, p.k, p.alpha,
                    row_of_a(p.transa, p.a, p.lda, rows.first), p.lda, p.ao,
                    column_of_b(p.transb, p.b, p.ldb, columns.first), p.ldb, p.bo, p.beta,
@@ -121,7 +118,7 @@ template <class A, class B> bool multiply_as_doubles(const IntegerProduct<A, B>&
         for (i64 j = columns.first; j < columns.first + columns.size; ++j)
             for (i64 l = depth.first; l < depth.first + depth.size; ++l) b[l + j * ldw_k] = p.b_at(l, j);
     });
-    for_each_tile(p.m, p.n, float_work(p.m, p.n, p.k) * 4, [&](Slice rows, Slice columns) {
+    for_each_tile(p.m, p.n, double(p.m) * double(p.n) * double(p.k), [&](Slice rows, Slice columns) {
         core::gemm('N', 'N', rows.size, columns.size, std::max<i64>(p.k, 0), 1.0, &a[rows.first], ldw_m,
                    &b[columns.first * ldw_k], ldw_k, 0.0, &sums[rows.first + columns.first * ldw_m], ldw_m);
         const core::IntegerResult result = p.result();

@@ -1,5 +1,6 @@
 // The exported products of short numbers and integers, and those with packed operands.
-#include "blas/packed.hpp"
+#include "blas/low_precision.hpp"
+#include "blas/packed_products.hpp"
 
 extern "C" {
 

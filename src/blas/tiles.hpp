@@ -28,4 +28,11 @@ void for_each_tile(i64 m, i64 n, double work, const Compute& compute, i64 height
     });
 }
 
+// The work of a product that the core's panel kernels compute in W. They take half the time that the unit
+// stands for.
+template <class W> double panel_work(i64 m, i64 n, i64 k)
+{
+    return double(m) * double(n) * double(k) * (sizeof(W) / double(sizeof(double))) / 2;
+}
+
 }  // namespace vok::blas
