@@ -60,13 +60,14 @@ template <class P> struct Blocks {
         pack(alpha, operand<B>(x, false), x->columns, x->rows, panel_kernel<W>().width, panel);
     }
 
-    // Part of a panel in W, which is the panel itself when nothing needs to be widened.
-    template <class T> static const W* widened(const vok_matrix_view* x, i64 first, i64 count, W* room)
+    // Part of a panel in W, written to that place of the room. What is in W already stays where it is.
+    template <class T> static const W* widened(const vok_matrix_view* x, i64 first, i64 count, W* room, i64 place)
     {
         const T* const part = static_cast<const T*>(x->first) + first;
         if constexpr (std::is_same_v<T, W>) {
             return part;
         } else {
+            room += place;
             const A offset = P::integer && x->offset ? *static_cast<const A*>(x->offset) : A{};
             for (i64 i = 0; i < count; ++i)
                 if constexpr (P::integer)
@@ -77,16 +78,16 @@ template <class P> struct Blocks {
         }
     }
 
-    // `room` holds a strip of A and all of B in W.
+    // The room is for a strip of A and these columns of B in W.
     static void multiply_in(W* room, const RealResult<Sum, Sum>& result, const vok_matrix_view* a,
                             const vok_matrix_view* b, i64 rows, i64 first_column, i64 columns)
     {
         const PanelKernel<W>& kernel = panel_kernel<W>();
         const i64 depth = a->columns, strip = kernel.height * depth;
         const W* const b_panel =
-            widened<B>(b, first_column * depth, round_up(columns, kernel.width) * depth, room + strip);
+            widened<B>(b, first_column * depth, round_up(columns, kernel.width) * depth, room, strip);
         for (i64 i = 0; i < rows; i += kernel.height) {
-            const W* const a_panel = widened<A>(a, i * depth, strip, room);
+            const W* const a_panel = widened<A>(a, i * depth, strip, room, 0);
             multiply_panels(std::min(kernel.height, rows - i), columns, depth, a_panel, b_panel,
                             [=](const Tile<W>& tile) {
                                 tile.each([=](i64 r, i64 c, W sum) { result(i + r, first_column + c, Sum(sum)); });
@@ -100,6 +101,8 @@ template <class P> struct Blocks {
         const PanelKernel<W>& kernel = panel_kernel<W>();
         const RealResult<Sum, Sum> result{*static_cast<const Sum*>(alpha), *static_cast<const Sum*>(beta),
                                           static_cast<Sum*>(c->first), c->ld};
+        if (std::is_same_v<A, W>) return multiply_in(nullptr, result, a, b, c->rows, 0, c->columns);
+
         const auto room_for = [&](i64 columns) {
             return (kernel.height + round_up(columns, kernel.width)) * a->columns;
         };
