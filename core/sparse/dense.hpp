@@ -1,0 +1,59 @@
+// The dense side of the sparse kernels: operands stored by columns or by rows, and the arithmetic.
+#pragma once
+
+#include <vok/types.h>
+
+#include <complex>
+
+namespace vok::core::sparse {
+
+template <class T> struct ByColumns {
+    T* data;
+    i64 ld;
+    T& operator()(i64 row, i64 column) const { return data[row + column * ld]; }
+};
+
+template <class T> struct ByRows {
+    T* data;
+    i64 ld;
+    T& operator()(i64 row, i64 column) const { return data[row * ld + column]; }
+};
+
+template <class T> T conjugate(T value, bool) { return value; }
+template <class R> std::complex<R> conjugate(std::complex<R> value, bool wanted)
+{
+    return {value.real(), wanted ? -value.imag() : value.imag()};
+}
+
+// The plain product. std::complex repairs products with infinite parts, which costs more than the rest of
+// an inner loop.
+template <class T> T times(T a, T b) { return a * b; }
+template <class R> std::complex<R> times(std::complex<R> a, std::complex<R> b)
+{
+    return {a.real() * b.real() - a.imag() * b.imag(), a.real() * b.imag() + a.imag() * b.real()};
+}
+
+// What a result's entry becomes. With beta = 0 the old one isn't read: it may be a NaN.
+template <class T> T updated(T sum, T beta, T old)
+{
+    if (beta == T(0)) return sum;
+    return beta == T(1) ? old + sum : times(beta, old) + sum;
+}
+
+// Runs f(first column, width) over n columns: in groups that share one reading of the matrix, then the
+// rest. The width is a constant in f.
+template <class F> void in_column_groups(i64 n, const F& f)
+{
+    i64 column = 0;
+    for (; column + 4 <= n; column += 4) f(column, std::integral_constant<int, 4>());
+    for (; column < n; ++column) f(column, std::integral_constant<int, 1>());
+}
+
+template <class Dense, class T> void scale(i64 rows, i64 n, T beta, const Dense& y)
+{
+    if (beta == T(1)) return;
+    for (i64 column = 0; column < n; ++column)
+        for (i64 row = 0; row < rows; ++row) y(row, column) = updated(T(0), beta, y(row, column));
+}
+
+}  // namespace vok::core::sparse

@@ -1,0 +1,262 @@
+// Sparse storage as the kernels see it. A view lists the entries of a row, counted from 0 whatever the
+// arrays count from, and copies nothing.
+//
+// Each view has:
+//   rows, columns            the matrix; columns matter only to a transposed product
+//   lines, row_of(line)      the portions that it is read in: its rows, or its single entries
+//   each(line, f)            calls f(column, value, lane) for the line's entries. Neighbouring entries
+//                            differ in lane where long sums gain from not waiting for each other.
+//   same_block(row, column)  whether a diagonal matrix has the entry
+// and Part<View> lists what a line has strictly below or above the diagonal.
+#pragma once
+
+#include <vok/types.h>
+
+#include <algorithm>
+#include <complex>
+
+namespace vok::core::sparse {
+
+enum class Kind { general, symmetric, hermitian, antisymmetric, triangular, diagonal };
+
+// What a call makes of the stored entries.
+struct Form {
+    Kind kind = Kind::general;
+    bool lower = false;  // the triangle that defines the matrix, unless it's general
+    bool unit = false;   // the diagonal is all ones, whatever is stored
+    bool transpose = false, conjugate = false;
+};
+
+// The same matrix, described for arrays that hold its transpose: CSC arrays are the transpose's CSR arrays.
+constexpr Form through_transpose(Form form)
+{
+    form.lower = !form.lower;
+    form.transpose = !form.transpose;
+    return form;
+}
+
+constexpr int lanes = 4;
+
+// Compressed rows. Row i lies from starts[i] to ends[i], both relative to the first start.
+template <class T, class I> struct Csr {
+    using Value = T;
+    static constexpr bool whole_rows = true;
+
+    i64 rows, columns;
+    const T* values;
+    const I *indices, *starts, *ends;
+    i64 base;
+
+    i64 lines() const { return rows; }
+    i64 row_of(i64 line) const { return line; }
+    bool same_block(i64 row, i64 column) const { return row == column; }
+    i64 begin(i64 row) const { return i64(starts[row]) - starts[0]; }
+    i64 end(i64 row) const { return i64(ends[row]) - starts[0]; }
+
+    template <class F> void each(i64 row, const F& f) const { run(begin(row), end(row), f); }
+
+    template <class F> void run(i64 p, i64 end, const F& f) const
+    {
+        // The processor's own prefetching stops at every page, and short rows don't hide that.
+        constexpr i64 ahead = 256;
+        for (; p + lanes <= end; p += lanes) {
+            __builtin_prefetch(values + p + ahead);
+            __builtin_prefetch(indices + p + ahead);
+            f(indices[p] - base, values[p], 0);
+            f(indices[p + 1] - base, values[p + 1], 1);
+            f(indices[p + 2] - base, values[p + 2], 2);
+            f(indices[p + 3] - base, values[p + 3], 3);
+        }
+        for (; p < end; ++p) f(indices[p] - base, values[p], 0);
+    }
+};
+
+// Compressed rows of square blocks, each stored by rows when the indices count from 0, else by columns.
+// Rows and columns are those of single values.
+template <class T, class I> struct Bsr {
+    using Value = T;
+    static constexpr bool whole_rows = true;
+
+    i64 rows, columns, block;
+    const T* values;
+    const I *indices, *starts, *ends;
+    i64 base;
+
+    i64 lines() const { return rows; }
+    i64 row_of(i64 line) const { return line; }
+    bool same_block(i64 row, i64 column) const { return row / block == column / block; }
+
+    template <class F> void each(i64 row, const F& f) const
+    {
+        const i64 block_row = row / block, inner = row % block;
+        const i64 step = base ? block : 1;
+        for (i64 p = i64(starts[block_row]) - starts[0]; p < i64(ends[block_row]) - starts[0]; ++p) {
+            const T* entry = values + p * block * block + inner * (base ? 1 : block);
+            const i64 first = (indices[p] - base) * block;
+            for (i64 c = 0; c < block; ++c) f(first + c, entry[c * step], 0);
+        }
+    }
+};
+
+// Single entries in any order; some may be repeated, and then add up.
+template <class T, class I> struct Coo {
+    using Value = T;
+    static constexpr bool whole_rows = false;
+
+    i64 rows, columns;
+    const T* values;
+    const I *row_indices, *column_indices;
+    i64 count, base;
+
+    i64 lines() const { return count; }
+    i64 row_of(i64 line) const { return row_indices[line] - base; }
+    bool same_block(i64 row, i64 column) const { return row == column; }
+
+    template <class F> void each(i64 line, const F& f) const { f(column_indices[line] - base, values[line], 0); }
+};
+
+// Whole diagonals: entry (i, i + distances[d]) is values[i + d * ld].
+template <class T, class I> struct Dia {
+    using Value = T;
+    static constexpr bool whole_rows = true;
+
+    i64 rows, columns;
+    const T* values;
+    i64 ld;
+    const I* distances;
+    i64 count;
+
+    i64 lines() const { return rows; }
+    i64 row_of(i64 line) const { return line; }
+    bool same_block(i64 row, i64 column) const { return row == column; }
+
+    template <class F> void each(i64 row, const F& f) const
+    {
+        for (i64 d = 0; d < count; ++d) {
+            const i64 column = row + distances[d];
+            if (column >= 0 && column < columns) f(column, values[row + d * ld], 0);
+        }
+    }
+};
+
+// The rows of a lower triangle, each from its first entry to the diagonal without gaps. An upper triangle
+// is stored by columns, which are the rows of its transpose.
+template <class T, class I> struct Skyline {
+    using Value = T;
+    static constexpr bool whole_rows = true;
+
+    i64 rows, columns;
+    const T* values;
+    const I* starts;
+
+    i64 lines() const { return rows; }
+    i64 row_of(i64 line) const { return line; }
+    bool same_block(i64 row, i64 column) const { return row == column; }
+    i64 begin(i64 row) const { return i64(starts[row]) - starts[0]; }
+
+    template <class F> void each(i64 row, const F& f) const { run(row, begin(row + 1), f); }
+
+    template <class F> void run(i64 row, i64 end, const F& f) const
+    {
+        const i64 to_column = row + 1 - begin(row + 1);
+        i64 p = begin(row);
+        for (; p + lanes <= end; p += lanes)
+            for (int lane = 0; lane < lanes; ++lane) f(p + lane + to_column, values[p + lane], lane);
+        for (; p < end; ++p) f(p + to_column, values[p], 0);
+    }
+};
+
+// A matrix without what lies off its diagonal.
+template <class View> struct DiagonalOf : View {
+    template <class F> void each(i64 line, const F& f) const
+    {
+        const i64 row = this->row_of(line);
+        View::each(line, [&](i64 column, typename View::Value value, int lane) {
+            if (this->same_block(row, column)) f(column, value, lane);
+        });
+    }
+};
+
+// What a line has strictly below the diagonal (lower) or above it, and the diagonal's entry.
+template <class View> class Part {
+    using T = typename View::Value;
+
+public:
+    Part(const View& a, i64 line, bool lower) : a_(a), line_(line), row_(a.row_of(line)), lower_(lower) {}
+
+    template <class F> void each(const F& f) const
+    {
+        a_.each(line_, [&](i64 column, T value, int lane) {
+            if (lower_ ? column < row_ : column > row_) f(column, value, lane);
+        });
+    }
+
+    T diagonal() const
+    {
+        T sum = 0;
+        a_.each(line_, [&](i64 column, T value, int) {
+            if (column == row_) sum += value;
+        });
+        return sum;
+    }
+
+private:
+    const View& a_;
+    i64 line_, row_;
+    bool lower_;
+};
+
+// Nearly every CSR matrix has its rows sorted, so that the part is one run of the row, which is read
+// without a test for each entry. The other rows are found out by a quick look through their indices.
+template <class T, class I> class Part<Csr<T, I>> {
+public:
+    Part(const Csr<T, I>& a, i64 row, bool lower) : a_(a), begin_(a.begin(row)), end_(a.end(row)), lower_(lower)
+    {
+        const I* const indices = a.indices;
+        const I diagonal = I(row + a.base);
+        row_ = row;
+        if (lower) {
+            while (begin_ < end_ && indices[end_ - 1] >= diagonal) leave_out(--end_, diagonal);
+            for (i64 p = begin_; p < end_; ++p) mixed_ |= indices[p] >= diagonal;
+        } else {
+            while (begin_ < end_ && indices[begin_] <= diagonal) leave_out(begin_++, diagonal);
+            for (i64 p = begin_; p < end_; ++p) mixed_ |= indices[p] <= diagonal;
+        }
+        if (mixed_)
+            for (i64 p = begin_; p < end_; ++p) leave_out(p, diagonal);
+    }
+
+    template <class F> void each(const F& f) const
+    {
+        if (!mixed_) return a_.run(begin_, end_, f);
+        a_.run(begin_, end_, [&](i64 column, T value, int lane) {
+            if (lower_ ? column < row_ : column > row_) f(column, value, lane);
+        });
+    }
+
+    T diagonal() const { return diagonal_; }
+
+private:
+    void leave_out(i64 p, I diagonal)
+    {
+        if (a_.indices[p] == diagonal) diagonal_ += a_.values[p];
+    }
+
+    const Csr<T, I>& a_;
+    i64 row_, begin_, end_;
+    bool lower_, mixed_ = false;
+    T diagonal_ = 0;
+};
+
+template <class T, class I> class Part<Skyline<T, I>> {
+public:
+    Part(const Skyline<T, I>& a, i64 row, bool) : a_(a), row_(row) {}
+    template <class F> void each(const F& f) const { a_.run(row_, a_.begin(row_ + 1) - 1, f); }
+    T diagonal() const { return a_.values[a_.begin(row_ + 1) - 1]; }
+
+private:
+    const Skyline<T, I>& a_;
+    i64 row_;
+};
+
+}  // namespace vok::core::sparse
