@@ -2,8 +2,6 @@
 // and index base.
 #include <vok/core_service.h>
 
-#include <functional>
-
 #include "spblas/threaded.hpp"
 #include "support.hpp"
 #include "testing.h"
@@ -442,6 +440,217 @@ TYPED_TEST(Spblas, Coo) { TYPES this->template check<InCoo<T, I>>("G", "GSHATD")
 TYPED_TEST(Spblas, Bsr) { TYPES this->template check<InBsr<T, I>>("G", "GSHATD"); }
 TYPED_TEST(Spblas, Diagonals) { TYPES this->template check<InDia<T, I>>("G", "GSHATD"); }
 TYPED_TEST(Spblas, Skyline) { TYPES this->template check<InSkyline<T, I>>("", "SHATD"); }
+
+// The short routines take letters one by one instead of a descriptor.
+TYPED_TEST(Spblas, ShortForms)
+{
+    TYPES
+    constexpr i64 m = 15;
+    const Dense<T> a = sparse_matrix<T>(m, m);
+    const Dense<T> x{m, 1, random_values<T>(m, 3)};
+    std::vector<T> y(size_t(m), nan_value<T>());
+    const auto expect = [&](const Letters& letters, i64 block = 1) {
+        expect_near(y, product(described(a, letters, block), x).values, tolerance<T>(4 * m));
+        std::fill(y.begin(), y.end(), nan_value<T>());
+    };
+    const auto expect_solved = [&](const Letters& letters) {
+        expect_near(product(described(a, letters), Dense<T>{m, 1, y}).values, x.values, 100 * tolerance<T>(m));
+        std::fill(y.begin(), y.end(), nan_value<T>());
+    };
+    for (const int base : {0, 1}) {
+        SCOPED_TRACE(base);
+        InCoo<T, I> coo(a, base == 0);
+        InBsr<T, I> bsr(a, base == 0);
+        bsr.one.push_back(bsr.three.back());
+        std::vector<T> val;
+        std::vector<I> ia{I(base)}, ja;
+        for (i64 i = 0; i < m; ++i) {
+            for (i64 j = 0; j < m; ++j)
+                if (a(i, j) != T(0)) val.push_back(a(i, j)), ja.push_back(I(j + base));
+            ia.push_back(I(val.size() + size_t(base)));
+        }
+        const auto csr = [&](auto routine, auto... letters) {
+            routine(base, letters..., I(m), val.data(), ia.data(), ja.data(), x.values.data(), y.data());
+        };
+        const auto entries = [&](auto routine, auto... letters) {
+            routine(base, letters..., I(m), coo.values.data(), coo.one.data(), coo.two.data(), coo.count,
+                    x.values.data(), y.data());
+        };
+        const auto blocks = [&](auto routine, auto... letters) {
+            routine(base, letters..., bsr.m, I(bsr.block), bsr.values.data(), bsr.one.data(), bsr.two.data(),
+                    x.values.data(), y.data());
+        };
+        for (const char trans : {'N', 'T', 'C'}) {
+            csr([](auto... all) { threaded::csrgemv(all...); }, trans), expect({'G', 'L', 'N', trans});
+            entries([](auto... all) { threaded::coogemv(all...); }, trans), expect({'G', 'L', 'N', trans});
+            blocks([](auto... all) { threaded::bsrgemv(all...); }, trans), expect({'G', 'L', 'N', trans});
+            for (const char uplo : {'L', 'U'})
+                for (const char diag : {'N', 'U'}) {
+                    const Letters letters{'T', uplo, diag, trans};
+                    csr([](auto... all) { threaded::csrtrsv(all...); }, uplo, trans, diag), expect_solved(letters);
+                    entries([](auto... all) { threaded::cootrsv(all...); }, uplo, trans, diag), expect_solved(letters);
+                    blocks([](auto... all) { threaded::bsrtrsv(all...); }, uplo, trans, diag), expect_solved(letters);
+                }
+        }
+        for (const char uplo : {'L', 'U'}) {
+            csr([](auto... all) { threaded::csrsymv(all...); }, uplo), expect({'S', uplo, 'N', 'N'});
+            entries([](auto... all) { threaded::coosymv(all...); }, uplo), expect({'S', uplo, 'N', 'N'});
+            blocks([](auto... all) { threaded::bsrsymv(all...); }, uplo), expect({'S', uplo, 'N', 'N'});
+        }
+    }
+    InDia<T, I> dia(a, false);
+    const auto diagonals = [&](auto routine, auto... letters) {
+        routine(letters..., I(m), dia.values.data(), dia.ld, dia.two.data(), dia.count, x.values.data(), y.data());
+    };
+    for (const char uplo : {'L', 'U'}) {
+        diagonals([](auto... all) { threaded::diasymv(all...); }, uplo), expect({'S', uplo, 'N', 'N'});
+        diagonals([](auto... all) { threaded::diatrsv(all...); }, uplo, 'C', 'N'), expect_solved({'T', uplo, 'N', 'C'});
+    }
+    diagonals([](auto... all) { threaded::diagemv(all...); }, 'C'), expect({'G', 'L', 'N', 'C'});
+}
+
+// A letter that a routine doesn't list is no error; what it means differs from storage to storage.
+TYPED_TEST(Spblas, UnlistedLetters)
+{
+    TYPES
+    constexpr i64 m = 15;
+    const Dense<T> a = sparse_matrix<T>(m, m);
+    const Dense<T> x{m, 1, random_values<T>(m, 3)}, old{m, 1, random_values<T>(m, 4)};
+    const T two(2);
+    const auto expect = [&](auto&& stored, const Letters& given, const Dense<T>& matrix, T beta) {
+        std::vector<T> y = old.values, expected = product(matrix, x).values;
+        for (size_t i = 0; i < y.size(); ++i) expected[i] += beta * y[i];
+        stored.mv(given, T(1), x.values.data(), two, y.data());
+        expect_near(y, expected, tolerance<T>(4 * m));
+    };
+    const Dense<T> nothing{m, m};
+    const Letters unknown{'X', 'X', 'X', 'N'}, triangle{'t', 'x', 'x', 'x'};
+    expect(InCsr<T, I>(a, false), unknown, nothing, T(1));
+    expect(InCsc<T, I>(a, false), unknown, nothing, T(1));
+    expect(InCoo<T, I>(a, false), unknown, nothing, two);
+    expect(InDia<T, I>(a, false), unknown, nothing, two);
+    expect(InBsr<T, I>(a, false), unknown, described(a, {'S', 'L', 'N', 'N'}), two);
+    expect(InSkyline<T, I>(a, false), unknown, described(a, {'D', 'L', 'U', 'N'}), two);
+    expect(InCsr<T, I>(a, false), triangle, described(a, {'T', 'U', 'U', 'C'}), two);
+    expect(InCoo<T, I>(a, false), triangle, described(a, {'T', 'U', 'U', 'C'}), two);
+    expect(InBsr<T, I>(a, false), triangle, described(a, {'T', 'L', 'N', 'T'}), two);
+    expect(InSkyline<T, I>(a, false), triangle, described(a, {'T', 'U', 'N', 'T'}), two);
+}
+
+TYPED_TEST(Spblas, CooSolvesWithoutMemory)
+{
+    TYPES
+    vok_core_test_fail_allocations_after(0);
+    this->template check_solves<InCoo<T, I>>("TD", sparse_matrix<T>(15, 15), false);
+}
+
+// The three arrays of a result, or of an operand, that count from 1.
+template <class T, class I> struct Triple {
+    std::vector<T> values;
+    std::vector<I> columns, starts;
+
+    explicit Triple(const Dense<T>& a, bool backwards = false) : starts{1}
+    {
+        for (i64 i = 0; i < a.rows; ++i) {
+            for (i64 step = 0; step < a.columns; ++step) {
+                const i64 j = backwards ? a.columns - 1 - step : step;
+                if (a(i, j) != T(0)) values.push_back(a(i, j)), columns.push_back(I(j + 1));
+            }
+            starts.push_back(I(values.size() + 1));
+        }
+    }
+    Triple(i64 rows, i64 room) : values(size_t(room)), columns(size_t(room)), starts(size_t(rows + 1), I(-5)) {}
+
+    Dense<T> dense(i64 columns_of_all) const
+    {
+        Dense<T> a{i64(starts.size()) - 1, columns_of_all};
+        for (i64 i = 0; i < a.rows; ++i)
+            for (I p = starts[size_t(i)]; p < starts[size_t(i + 1)]; ++p)
+                a(i, columns[size_t(p - 1)] - 1) += values[size_t(p - 1)];
+        return a;
+    }
+};
+
+// Runs a routine that makes a sparse result in all the ways that callers do.
+template <class T, class I, class Routine> void check_result(const Dense<T>& expected, const Routine& routine)
+{
+    const Real<T> close = tolerance<T>(100);
+    I info = -9, room = 0;
+    Triple<T, I> counted(expected.rows, 0);
+    routine(I(1), counted, &room, &info);
+    ASSERT_EQ(info, 0);
+    const I size = counted.starts.back() - 1;
+
+    // With the row pointers at hand, the room isn't looked at.
+    Triple<T, I> filled(expected.rows, size);
+    filled.starts = counted.starts;
+    routine(I(2), filled, &room, &info);
+    ASSERT_EQ(info, 0);
+    EXPECT_EQ(filled.starts, counted.starts);
+    expect_near(filled.dense(expected.columns).values, expected.values, close);
+    for (i64 i = 0; i < expected.rows; ++i)
+        EXPECT_TRUE(std::is_sorted(&filled.columns[size_t(filled.starts[size_t(i)] - 1)],
+                                   &filled.columns[0] + filled.starts[size_t(i + 1)] - 1));
+
+    room = size;
+    Triple<T, I> at_once(expected.rows, size);
+    routine(I(0), at_once, &room, &info);
+    ASSERT_EQ(info, 0);
+    expect_near(at_once.dense(expected.columns).values, expected.values, close);
+
+    room = size - 1;
+    Triple<T, I> cut(expected.rows, size);
+    cut.values.back() = T(55);
+    routine(I(0), cut, &room, &info);
+    EXPECT_EQ(info, expected.rows);
+    EXPECT_EQ(cut.values.back(), T(55));
+    EXPECT_EQ(cut.starts.back(), counted.starts[size_t(expected.rows - 1)]);
+
+    vok_core_test_fail_allocations_after(0);
+    routine(I(0), cut, &size, &info);
+    vok_core_test_fail_allocations_after(-1);
+    EXPECT_NE(info, 0);
+}
+
+TYPED_TEST(Spblas, SumsAndProducts)
+{
+    TYPES
+    const Dense<T> a = sparse_matrix<T>(12, 18), square = sparse_matrix<T>(18, 18), other = sparse_matrix<T>(12, 9);
+    const T beta = value<T>(2, -1);
+    for (const char trans : {'N', 'T', 'C'}) {
+        SCOPED_TRACE(trans);
+        const Letters as{'G', 'L', 'N', trans};
+        const Dense<T> b{trans == 'N' ? 12 : 18, trans == 'N' ? 18 : 12, random_values<T>(12 * 18, 5)};
+        Dense<T> sum = described(b, as);
+        for (size_t i = 0; i < sum.values.size(); ++i) sum.values[i] = a.values[i] + beta * sum.values[i];
+        Triple<T, I> left(a, true), right(b);
+        check_result<T, I>(sum, [&](I request, Triple<T, I>& c, const I* room, I* info) {
+            threaded::csradd(trans, request, I(0), I(12), I(18), left.values.data(), left.columns.data(),
+                             left.starts.data(), beta, right.values.data(), right.columns.data(), right.starts.data(),
+                             c.values.data(), c.columns.data(), c.starts.data(), room, info);
+        });
+
+        const Dense<T>& factor = trans == 'N' ? square : other;
+        const Dense<T> expected = product(described(a, as), factor);
+        const I columns = I(factor.columns);
+        Triple<T, I> second(factor, true);
+        check_result<T, I>(expected, [&](I request, Triple<T, I>& c, const I* room, I* info) {
+            threaded::csrmultcsr(trans, request, I(3), I(12), I(18), columns, left.values.data(), left.columns.data(),
+                                 left.starts.data(), second.values.data(), second.columns.data(), second.starts.data(),
+                                 c.values.data(), c.columns.data(), c.starts.data(), room, info);
+        });
+        // The operands were to be put in order on the way.
+        EXPECT_EQ(left.columns, (Triple<T, I>(a).columns));
+        EXPECT_EQ(second.values, (Triple<T, I>(factor).values));
+
+        Dense<T> unset = expected;
+        for (T& entry : unset.values) entry = nan_value<T>();
+        Padded<T> c(unset, false), wanted(expected, false);
+        threaded::csrmultd(trans, I(12), I(18), columns, left.values.data(), left.columns.data(), left.starts.data(),
+                           second.values.data(), second.columns.data(), second.starts.data(), c.values.data(), I(c.ld));
+        expect_near(c.values, wanted.values, tolerance<T>(100));
+    }
+}
 
 }  // namespace
 }  // namespace vok::test
