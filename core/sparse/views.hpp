@@ -58,7 +58,7 @@ template <class T, class I> struct Csr {
     template <class F> void run(i64 p, i64 end, const F& f) const
     {
         // The processor's own prefetching stops at every page, and short rows don't hide that.
-        constexpr i64 ahead = 256;
+        constexpr i64 ahead = 512;
         for (; p + lanes <= end; p += lanes) {
             __builtin_prefetch(values + p + ahead);
             __builtin_prefetch(indices + p + ahead);
