@@ -40,6 +40,16 @@ template <class T> T updated(T sum, T beta, T old)
     return beta == T(1) ? old + sum : times(beta, old) + sum;
 }
 
+// The sum over the lanes. Lane 0 comes last: it holds the end of a row, which in a solve is what the row has to
+// wait for.
+template <int sums, int width, class T> T total(const T (&sum)[sums][width], int column)
+{
+    if constexpr (sums == 1) return sum[0][column];
+    T rest = sum[1][column];
+    for (int lane = 2; lane < sums; ++lane) rest += sum[lane][column];
+    return rest + sum[0][column];
+}
+
 // Runs f(first column, width) over n columns: in groups that share one reading of the matrix, then the
 // rest. The width is a constant in f.
 template <class F> void in_column_groups(i64 n, const F& f)

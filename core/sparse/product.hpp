@@ -57,10 +57,8 @@ void multiply_lines(const View& a, const Form& form, i64 first, i64 last, T alph
         }
         if constexpr (triangle || way != Way::scatter)
             for (int c = 0; c < width; ++c) {
-                T total = sum[0][c];
-                for (int lane = 1; lane < sums; ++lane) total += sum[lane][c];
                 T& entry = y(row, column + c);
-                entry = updated(times(alpha, total), beta, entry);
+                entry = updated(times(alpha, total(sum, c)), beta, entry);
             }
     }
 }

@@ -1,11 +1,6 @@
 // Solves with a triangle or the diagonal of a sparse matrix, in place: Y = inv(op(A)) Y.
 #pragma once
 
-#include <vok/core_lapack.h>
-
-#include <limits>
-
-#include "common/buffer.hpp"
 #include "sparse/dense.hpp"
 #include "sparse/views.hpp"
 
@@ -37,10 +32,8 @@ void substitute_row(const View& a, const Form& form, i64 row, const Y& y, i64 co
                 sum[lane % sums][c] += times(conjugate(value, form.conjugate), y(j, column + c));
         });
         for (int c = 0; c < width; ++c) {
-            T total = sum[0][c];
-            for (int lane = 1; lane < sums; ++lane) total += sum[lane][c];
             T& entry = y(row, column + c);
-            entry -= total;
+            entry -= total(sum, c);
             if (!form.unit) entry /= pivot;
         }
     }
@@ -68,32 +61,6 @@ template <class View, class Y> void solve_diagonal(const View& a, const Form& fo
     for (i64 row = 0; row < a.rows; ++row) {
         const auto pivot = conjugate(Part<View>(a, row, true).diagonal(), form.conjugate);
         for (i64 column = 0; column < n; ++column) y(row, column) /= pivot;
-    }
-}
-
-// The diagonal of a block matrix is made of its whole diagonal blocks. The routines that solve have no way to
-// report a lack of memory, so the result is NaN then.
-template <class T, class I, class Y> void solve_diagonal(const Bsr<T, I>& a, const Form& form, const Y& y, i64 n)
-{
-    if (form.unit) return;
-    const i64 size = a.block;
-    const Buffer<T> block(size * size), solved(size);
-    const Buffer<i64> pivots(size);
-    if (!block || !solved || !pivots) return scale(a.rows, n, std::numeric_limits<T>::quiet_NaN(), y);
-
-    const char trans = !form.transpose ? 'N' : form.conjugate ? 'C' : 'T';
-    for (i64 top = 0; top < a.rows; top += size) {
-        std::fill_n(block.data(), size * size, T(0));
-        for (i64 row = 0; row < size; ++row)
-            DiagonalOf<Bsr<T, I>>{a}.each(
-                top + row, [&](i64 column, T value, int) { block[row + (column - top) * size] += value; });
-        i64 info;
-        core::getrf(size, size, block.data(), size, pivots.data(), &info);
-        for (i64 column = 0; column < n; ++column) {
-            for (i64 row = 0; row < size; ++row) solved[row] = y(top + row, column);
-            core::getrs(trans, size, 1, block.data(), size, pivots.data(), solved.data(), size, &info);
-            for (i64 row = 0; row < size; ++row) y(top + row, column) = solved[row];
-        }
     }
 }
 

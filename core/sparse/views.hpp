@@ -215,13 +215,12 @@ public:
         const I* const indices = a.indices;
         const I diagonal = I(row + a.base);
         row_ = row;
-        if (lower) {
-            while (begin_ < end_ && indices[end_ - 1] >= diagonal) leave_out(--end_, diagonal);
-            for (i64 p = begin_; p < end_; ++p) mixed_ |= indices[p] >= diagonal;
-        } else {
-            while (begin_ < end_ && indices[begin_] <= diagonal) leave_out(begin_++, diagonal);
-            for (i64 p = begin_; p < end_; ++p) mixed_ |= indices[p] <= diagonal;
-        }
+        const auto in_part = [&](I index) { return lower ? index < diagonal : index > diagonal; };
+        if (lower)
+            while (begin_ < end_ && !in_part(indices[end_ - 1])) leave_out(--end_, diagonal);
+        else
+            while (begin_ < end_ && !in_part(indices[begin_])) leave_out(begin_++, diagonal);
+        mixed_ = !std::all_of(indices + begin_, indices + end_, in_part);
         if (mixed_)
             for (i64 p = begin_; p < end_; ++p) leave_out(p, diagonal);
     }
