@@ -2,7 +2,7 @@
 #include <vok/spblas.h>
 
 #include "blas/letters.hpp"
-#include "sparse/arithmetic.hpp"
+#include "sparse_kernels/arithmetic.hpp"
 
 namespace vok::spblas {
 

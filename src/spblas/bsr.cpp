@@ -1,7 +1,7 @@
 // Matrices in compressed rows of square blocks (BSR). Sizes count blocks.
 #include <vok/spblas.h>
 
-#include "sparse/block_diagonal.hpp"
+#include "sparse_kernels/block_diagonal.hpp"
 #include "spblas/drivers.hpp"
 #include "spblas/letters.hpp"
 

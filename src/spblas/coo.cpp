@@ -1,7 +1,7 @@
 // Matrices as single entries (COO).
 #include <vok/spblas.h>
 
-#include "sparse/own_csr.hpp"
+#include "sparse_kernels/own_csr.hpp"
 #include "spblas/drivers.hpp"
 #include "spblas/letters.hpp"
 

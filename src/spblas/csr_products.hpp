@@ -13,7 +13,7 @@
 
 #include <array>
 
-#include "sparse/product.hpp"
+#include "sparse_kernels/product.hpp"
 
 namespace vok::spblas {
 

@@ -1,8 +1,8 @@
 // The steps that the routines share, whatever the storage. All of it runs in the calling thread.
 #pragma once
 
-#include "sparse/product.hpp"
-#include "sparse/solve.hpp"
+#include "sparse_kernels/product.hpp"
+#include "sparse_kernels/solve.hpp"
 
 namespace vok::spblas {
 
@@ -27,14 +27,8 @@ void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, con
 template <class View, class T, class B, class C>
 void solve_dense(const View& a, const Form& form, i64 n, T alpha, const B& b, const C& c)
 {
-    const auto copy = [&](i64 row, i64 column) { c(row, column) = core::sparse::times(alpha, b(row, column)); };
-    if constexpr (std::is_same_v<C, ByRows<T>>) {
-        for (i64 row = 0; row < a.rows; ++row)
-            for (i64 column = 0; column < n; ++column) copy(row, column);
-    } else {
-        for (i64 column = 0; column < n; ++column)
-            for (i64 row = 0; row < a.rows; ++row) copy(row, column);
-    }
+    using core::sparse::times;
+    each_entry(c, a.rows, n, [&](i64 row, i64 column) { c(row, column) = times(alpha, b(row, column)); });
     core::sparse::solve(a, form, c, n);
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "blas/letters.hpp"
-#include "sparse/views.hpp"
+#include "sparse_kernels/views.hpp"
 
 namespace vok::spblas {
 

@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "common/buffer.hpp"
-#include "sparse/solve.hpp"
+#include "sparse_kernels/solve.hpp"
 
 namespace vok::core::sparse {
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "sparse/own_csr.hpp"
+#include "sparse_kernels/own_csr.hpp"
 
 namespace vok::core::sparse {
 

@@ -10,13 +10,13 @@ namespace vok::core::sparse {
 template <class T> struct ByColumns {
     T* data;
     i64 ld;
-    T& operator()(i64 row, i64 column) const { return data[row + column * ld]; }
+    T& operator()(i64 row, i64 column) const { return (data + column * ld)[row]; }
 };
 
 template <class T> struct ByRows {
     T* data;
     i64 ld;
-    T& operator()(i64 row, i64 column) const { return data[row * ld + column]; }
+    T& operator()(i64 row, i64 column) const { return (data + column)[row * ld]; }
 };
 
 template <class T> T conjugate(T value, bool) { return value; }
@@ -59,11 +59,22 @@ template <class F> void in_column_groups(i64 n, const F& f)
     for (; column < n; ++column) f(column, std::integral_constant<int, 1>());
 }
 
+// Calls f(row, column) for all entries, in the order in which they lie in memory.
+template <class T, class F> void each_entry(const ByColumns<T>&, i64 rows, i64 n, const F& f)
+{
+    for (i64 column = 0; column < n; ++column)
+        for (i64 row = 0; row < rows; ++row) f(row, column);
+}
+template <class T, class F> void each_entry(const ByRows<T>&, i64 rows, i64 n, const F& f)
+{
+    for (i64 row = 0; row < rows; ++row)
+        for (i64 column = 0; column < n; ++column) f(row, column);
+}
+
 template <class Dense, class T> void scale(i64 rows, i64 n, T beta, const Dense& y)
 {
     if (beta == T(1)) return;
-    for (i64 column = 0; column < n; ++column)
-        for (i64 row = 0; row < rows; ++row) y(row, column) = updated(T(0), beta, y(row, column));
+    each_entry(y, rows, n, [&](i64 row, i64 column) { y(row, column) = updated(T(0), beta, y(row, column)); });
 }
 
 }  // namespace vok::core::sparse

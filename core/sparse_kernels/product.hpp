@@ -1,8 +1,8 @@
 // Products of a sparse matrix with a vector or a few columns: Y = alpha op(A) X + beta Y.
 #pragma once
 
-#include "sparse/dense.hpp"
-#include "sparse/views.hpp"
+#include "sparse_kernels/dense.hpp"
+#include "sparse_kernels/views.hpp"
 
 namespace vok::core::sparse {
 
@@ -92,8 +92,7 @@ void multiply_share(const View& a, const Form& form, i64 first, i64 last, T alph
 // Y += alpha X for the diagonal of a matrix that has ones there and doesn't store them.
 template <class X, class Y, class T> void add_unit_diagonal(i64 rows, T alpha, const X& x, const Y& y, i64 n)
 {
-    for (i64 column = 0; column < n; ++column)
-        for (i64 row = 0; row < rows; ++row) y(row, column) += times(alpha, x(row, column));
+    each_entry(y, rows, n, [&](i64 row, i64 column) { y(row, column) += times(alpha, x(row, column)); });
 }
 
 // The same product without the options that make no difference to it.

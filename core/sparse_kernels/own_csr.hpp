@@ -2,8 +2,8 @@
 #pragma once
 
 #include "common/buffer.hpp"
-#include "sparse/dense.hpp"
-#include "sparse/views.hpp"
+#include "sparse_kernels/dense.hpp"
+#include "sparse_kernels/views.hpp"
 
 namespace vok::core::sparse {
 

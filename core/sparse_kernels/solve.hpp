@@ -1,8 +1,8 @@
 // Solves with a triangle or the diagonal of a sparse matrix, in place: Y = inv(op(A)) Y.
 #pragma once
 
-#include "sparse/dense.hpp"
-#include "sparse/views.hpp"
+#include "sparse_kernels/dense.hpp"
+#include "sparse_kernels/views.hpp"
 
 namespace vok::core::sparse {
 
