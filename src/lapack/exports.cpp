@@ -10,10 +10,12 @@
 #include "lapack/ggev.hpp"
 #include "lapack/latrd.hpp"
 #include "lapack/latrsm.hpp"
+#include "lapack/orthogonal.hpp"
 #include "lapack/potrf.hpp"
 #include "lapack/rotations.hpp"
 #include "lapack/stedc_merge.hpp"
 #include "lapack/stein.hpp"
+#include "lapack/tall_skinny.hpp"
 #include "lapack/triangular_pack.hpp"
 
 namespace vok::lapack {
