@@ -158,14 +158,12 @@ template <class Update> bool update_by_chunks(const Update& u, i64 pieces, const
     return true;
 }
 
-// Tiles start at multiples of this, which the kernels compute at once.
-constexpr i64 kernel_step = 16;
-
+// One of the parts of a side; they start where it suits the kernels.
 constexpr Slice tile_side(i64 n, i64 edge, i64 place)
 {
-    const Slice steps = slice_even(ceil_div(n, kernel_step), edge, place);
-    const i64 first = steps.first * kernel_step;
-    return {first, std::min(steps.size * kernel_step, n - first)};
+    const Slice steps = slice_even(ceil_div(n, tile_step), edge, place);
+    const i64 first = steps.first * tile_step;
+    return {first, std::min(steps.size * tile_step, n - first)};
 }
 
 // The triangle in tiles, `edge` of them along each side. Those on the diagonal come last: they are half
