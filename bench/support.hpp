@@ -25,14 +25,18 @@ inline double median(std::vector<double> values)
 }
 
 // Runs both functions in turn and reports the first one's time, and as the counter `name` how many
-// times faster it was than the other. Very short functions are repeated for each reading.
-template <class Function, class Other>
-void compare(benchmark::State& state, const char* name, Function&& function, Other&& other)
+// times faster it was than the other. Very short functions are repeated for each reading. What uses up its
+// input gets it anew from prepare(number of calls), which isn't timed.
+template <class Function, class Other, class Prepare>
+void compare(benchmark::State& state, const char* name, Function&& function, Other&& other, Prepare&& prepare)
 {
     constexpr double least_reading = 2e-4;
+    prepare(1);
     function();
+    prepare(1);
     const int repeats = std::clamp(int(least_reading / std::max(seconds(other), 1e-9)), 1, 10000);
     const auto reading = [&](auto& f) {
+        prepare(repeats);
         return seconds([&] {
                    for (int i = 0; i < repeats; ++i) f();
                }) /
@@ -45,6 +49,12 @@ void compare(benchmark::State& state, const char* name, Function&& function, Oth
         state.SetIterationTime(ours.back());
     }
     state.counters[name] = median(theirs) / median(ours);
+}
+
+template <class Function, class Other>
+void compare(benchmark::State& state, const char* name, Function&& function, Other&& other)
+{
+    compare(state, name, function, other, [](int) {});
 }
 
 // How the routines of the layer are measured: `threaded` against the core's kernel on one thread.

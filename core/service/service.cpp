@@ -42,6 +42,8 @@ const char* message_text(i32 message)
             return "the core has no kernel for";
         case 1429:
             return "no eigenvalue is expected in the interval";
+        case 1430:
+            return "no kernel for this routine";
         default:
             return "message";
     }

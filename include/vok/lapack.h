@@ -18,6 +18,20 @@ extern "C" {
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__));
 #include <vok/lapack_rows.h>
 
+/* Factorizations of many small matrices in the compact format. These take their scalars by value.
+ *
+ * layout   101 for matrices stored by rows, 102 by columns
+ * uplo     121 for the upper triangle, 122 for the lower one
+ * format   181, 182 or 183: groups of 128, 256 or 512 bits
+ * info     0, or the first position at which any of the matrices had a zero pivot or a bad minor */
+#define VOK_FILE <vok/lapack_compact.inc>
+#define VOK_NAME(p, name) vok_lapack_##p##name
+#define ROUTINE(name, ...) void P(name)(VOK_LIST(VALUES, __VA_ARGS__));
+#include <vok/each_sdcz.h>
+#undef VOK_FILE
+#undef VOK_NAME
+#undef ROUTINE
+
 #ifdef __cplusplus
 }
 #endif

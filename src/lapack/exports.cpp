@@ -4,6 +4,7 @@
 
 #include "lapack/band_block.hpp"
 #include "lapack/band_reduce.hpp"
+#include "lapack/entries.hpp"
 #include "lapack/gelqf.hpp"
 #include "lapack/geqrf.hpp"
 #include "lapack/getrf.hpp"
@@ -22,9 +23,9 @@ namespace vok::lapack {
 
 // Not threaded: the core's kernels serve as they are.
 using core::gbtrf, core::gbtrs, core::gghrd, core::gttrs, core::hetrs, core::hgeqz, core::hptrs, core::labrd,
-    core::lacpy, core::laed0, core::laed2, core::laed3, core::lahef, core::lange, core::lanhe, core::lansy, core::laset,
-    core::laswp, core::lasyf, core::orglq, core::orgql, core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs,
-    core::sptrd, core::sptrs, core::sytrd, core::sytrs, core::tbtrs, core::tptrs, core::trtri;
+    core::lacpy, core::laed0, core::laed2, core::laed3, core::lange, core::lanhe, core::lansy, core::laset, core::laswp,
+    core::orglq, core::orgql, core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs, core::sptrd, core::sptrs,
+    core::sytrd, core::sytrs, core::tbtrs, core::tptrs;
 
 }  // namespace vok::lapack
 
