@@ -1,7 +1,7 @@
 // QR, LQ and their panel forms: the reflectors applied to R have to give the matrix again.
 #include <vok/core_lapack.h>
 
-#include "lapack/tall_panel.hpp"
+#include "lapack/qr_panel.hpp"
 #include "lapack/threaded.hpp"
 #include "support.hpp"
 #include "testing.h"
@@ -158,7 +158,7 @@ TYPED_TEST(Geqrf, PanelsOfOtherFormsCheckTheirArguments)
 }
 
 // Columns of zeros, and columns whose squares overflow or vanish, which need another way to their length.
-TYPED_TEST(Geqrf, TallPanelsTakeAnyScale)
+TYPED_TEST(Geqrf, QrPanelsTakeAnyScale)
 {
     using T = TypeParam;
     constexpr i64 m = 300, n = 20;
@@ -169,7 +169,7 @@ TYPED_TEST(Geqrf, TallPanelsTakeAnyScale)
         for (T& entry : a) entry *= scale;
         auto factors = a;
         std::vector<T> tau(n), t(n * n);
-        EXPECT_TRUE(lapack::TallPanel<T>(m, n, factors.data(), m, t.data(), n, 3).factor(tau.data()));
+        EXPECT_TRUE(lapack::QrPanel<T>(m, n, factors.data(), m, t.data(), n, 3).factor(tau.data()));
         auto again = from_factors(m, n, factors, m, tau);
         for (T& entry : again) entry /= scale;
         for (T& entry : a) entry /= scale;

@@ -6,7 +6,7 @@
 #include <type_traits>
 
 #include "lapack/panel_graph.hpp"
-#include "lapack/tall_panel.hpp"
+#include "lapack/qr_panel.hpp"
 #include "lapack/work_size.hpp"
 
 namespace vok::lapack {
@@ -48,8 +48,8 @@ template <class T> constexpr i64 geqrf_nb(i64 m, i64 n)
 template <class T>
 void factor_panel_qr(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, i64 threads, Real<T> smallest_square = 0)
 {
-    const i64 shares = tall_panel_shares(m, threads);
-    if (shares > 1 && TallPanel<T>(m, n, a, lda, t, ldt, shares, smallest_square).factor(tau)) return;
+    const i64 shares = qr_panel_shares(m, threads);
+    if (QrPanel<T>(m, n, a, lda, t, ldt, shares, smallest_square).factor(tau)) return;
     i64 info;
     core::geqrt3(m, n, a, lda, t, ldt, &info);
     for (i64 j = 0; j < n; ++j) tau[j] = t[j + j * ldt];
@@ -96,20 +96,20 @@ template <class T> struct QrBlocks {
 
 template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
 {
-    const i64 order = std::min(m, n), threads = vok_serv_get_max_threads(), nb = geqrf_nb<T>(m, n);
+    const i64 order = std::min(m, n), nb = geqrf_nb<T>(m, n);
     *info = 0;
     if (order == 0) {
         work[0] = T(1);
         return;
     }
-    if (threads < 2 || order < 0 || !as_large_as_order(geqrf_threaded_from, m, n))
-        return core::geqrf(m, n, a, lda, tau, work, lwork, info);
+    const Crew crew(order < 0 ? 1 : worthwhile_threads(geqrf_threaded_from, m, n));
+    if (crew.threads() < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
     const i64 factors = nb * order;
     if (lwork != -1) {
         const bool enough = lwork >= factors;
         const Buffer<T> own(enough ? 0 : factors);
         T* const t = enough ? work : own.data();
-        if (!t || !QrBlocks<T>{m, n, a, lda, tau, t, threads, {order, n, nb}}.factor())
+        if (!t || !QrBlocks<T>{m, n, a, lda, tau, t, crew.threads(), {order, n, nb}}.factor())
             return core::geqrf(m, n, a, lda, tau, work, lwork, info);
     }
     work[0] = work_size<T>(std::max(factors, n));

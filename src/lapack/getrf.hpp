@@ -3,18 +3,16 @@
 
 #include <vok/core_blas.h>
 #include <vok/core_lapack.h>
-#include <vok/service.h>
 
 #include "lapack/panel_graph.hpp"
 
 namespace vok::lapack {
 
 constexpr i64 getrf_threaded_from = 160;  // below, one thread is as fast
-constexpr i64 getrf_nb(i64 order) { return order < 1000 ? 48 : 64; }
+constexpr i64 getrf_nb(i64 order) { return order < 700 ? 48 : order < 2000 ? 64 : 96; }
 
 // From this order on the panels are factored in blocks themselves, so that idle threads can help.
-constexpr i64 getrf_large = 5000;
-constexpr i64 getrf_inner_nb(i64 m) { return m >= 12001 ? 16 : 8; }
+constexpr i64 getrf_large = 5000, getrf_inner_nb = 16;
 
 template <class T> struct LuBlocks {
     i64 m, n;
@@ -87,10 +85,10 @@ template <class T> void getrf(i64 m, i64 n, T* a, i64 lda, i64* ipiv, i64* info)
 {
     *info = 0;
     if (m < 1 || n < 1) return;
-    const i64 threads = vok_serv_get_max_threads(), order = std::min(m, n);
-    const i64 inner_nb = order >= getrf_large ? getrf_inner_nb(m) : 0;
-    if (threads < 2 || !as_large_as_order(getrf_threaded_from, m, n) ||
-        !LuBlocks<T>{m, n, a, lda, ipiv, info, threads, inner_nb, {order, n, getrf_nb(order)}}.factor())
+    const Crew crew(worthwhile_threads(getrf_threaded_from, m, n));
+    const i64 order = std::min(m, n), inner_nb = order >= getrf_large ? getrf_inner_nb : 0;
+    if (crew.threads() < 2 ||
+        !LuBlocks<T>{m, n, a, lda, ipiv, info, crew.threads(), inner_nb, {order, n, getrf_nb(order)}}.factor())
         core::getrf(m, n, a, lda, ipiv, info);
 }
 

@@ -2,7 +2,7 @@
 // order.
 #pragma once
 
-#include <vok/types.h>
+#include <vok/service.h>
 
 #include <oneapi/tbb/task_arena.h>
 #include <oneapi/tbb/task_group.h>
@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "common/buffer.hpp"
+#include "common/crew.hpp"
 #include "common/parallel.hpp"
 #include "common/split.hpp"
 
@@ -34,10 +35,12 @@ struct BlockColumns {
     Range columns(Range blocks) const { return {start(blocks.first), start(blocks.last)}; }
 };
 
-// A factorization is worth threads when it takes as much work as that of a square matrix of this order.
-constexpr bool as_large_as_order(i64 order, i64 m, i64 n)
+// The threads that a factorization is worth: all, when it takes as much work as that of a square matrix of
+// the order `least`.
+inline i64 worthwhile_threads(i64 least, i64 m, i64 n)
 {
-    return double(m) * double(n) * double(std::min(m, n)) >= double(order) * double(order) * double(order);
+    const bool large = double(m) * double(n) * double(std::min(m, n)) >= double(least) * double(least) * double(least);
+    return large ? vok_serv_get_max_threads() : 1;
 }
 
 // The work on the next panel holds up everybody who has nothing else to do. So it is cut into slices that

@@ -3,7 +3,6 @@
 
 #include <vok/core_blas.h>
 #include <vok/core_lapack.h>
-#include <vok/service.h>
 
 #include "blas/letters.hpp"
 #include "lapack/panel_graph.hpp"
@@ -11,7 +10,7 @@
 namespace vok::lapack {
 
 constexpr i64 potrf_threaded_from = 160;  // below, one thread is as fast
-constexpr i64 potrf_nb(i64 order) { return order < 1000 ? 48 : 64; }
+constexpr i64 potrf_nb(i64 order) { return order < 700 ? 48 : order < 2000 ? 64 : 96; }
 
 // The rank-k update of a triangle, C := C - A A^H or C := C - A^H A.
 template <class T> void subtract_square(char uplo, char trans, i64 n, i64 k, const T* a, i64 lda, T* c, i64 ldc)
@@ -85,9 +84,9 @@ template <class T> struct CholeskyBlocks {
 template <class T> void potrf(char uplo, i64 n, T* a, i64 lda, i64* info)
 {
     *info = 0;
-    const i64 threads = vok_serv_get_max_threads();
-    if (threads < 2 || n < potrf_threaded_from ||
-        !CholeskyBlocks<T>{blas::is(uplo, 'U'), n, a, lda, info, threads, {n, n, potrf_nb(n)}}.factor())
+    const Crew crew(worthwhile_threads(potrf_threaded_from, n, n));
+    if (crew.threads() < 2 ||
+        !CholeskyBlocks<T>{blas::is(uplo, 'U'), n, a, lda, info, crew.threads(), {n, n, potrf_nb(n)}}.factor())
         core::potrf(uplo, n, a, lda, info);
 }
 

@@ -1,4 +1,4 @@
-// QR factorization of a panel with very many rows: the threads share its rows.
+// QR factorization of a panel. When it has very many rows, the threads share them.
 #pragma once
 
 #include <vok/core_blas.h>
@@ -17,17 +17,17 @@ namespace vok::lapack {
 // Fewer rows aren't worth a share.
 constexpr i64 least_rows_per_share = 1000;
 
-constexpr i64 tall_panel_shares(i64 m, i64 threads) { return std::min(threads, m / least_rows_per_share); }
+constexpr i64 qr_panel_shares(i64 m, i64 threads) { return std::clamp<i64>(m / least_rows_per_share, 1, threads); }
 
 // Leaves R and the reflectors V in the panel, and in T the triangular factor of Q = I - V T V^H. The left
 // half is factored, applied to the right half, and that factored in turn; so nearly all work is in
 // products. Only strips of a few columns are worked off column by column.
 //
 // Sums over the rows are added in the order of the shares, so that the timing can't change the result.
-template <class T> class TallPanel {
+template <class T> class QrPanel {
 public:
     // Columns whose sum of squares is no larger than `smallest_square` are measured again with care.
-    TallPanel(i64 m, i64 n, T* a, i64 lda, T* t, i64 ldt, i64 shares, Real<T> smallest_square = 0)
+    QrPanel(i64 m, i64 n, T* a, i64 lda, T* t, i64 ldt, i64 shares, Real<T> smallest_square = 0)
         : m_(m),
           n_(n),
           a_(a),
