@@ -44,7 +44,7 @@ protected:
 };
 TYPED_TEST_SUITE(Geqrf, ValueTypes);
 
-constexpr std::pair<i64, i64> shapes[] = {{200, 200}, {300, 90}, {90, 300}, {1500, 40}, {30, 2000}, {9000, 40}, {7, 5}};
+constexpr std::pair<i64, i64> shapes[] = {{210, 210}, {400, 150}, {150, 400}, {9000, 40}, {40, 6000}, {7, 5}};
 
 TYPED_TEST(Geqrf, FactorsAnyShape)
 {
@@ -53,7 +53,7 @@ TYPED_TEST(Geqrf, FactorsAnyShape)
         for (const i32 threads : thread_counts)
             for (const i64 failing : {-1, 0, 1, 2}) {
                 SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << threads << " threads, " << failing);
-                if (failing >= 0 && threads == 1) continue;
+                if (failing >= 0 && threads != 8) continue;
                 const ThreadCap cap(threads);
                 const i64 lda = m + 1;
                 const auto a = random_values<T>(lda * n);

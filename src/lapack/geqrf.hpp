@@ -11,7 +11,7 @@
 
 namespace vok::lapack {
 
-constexpr i64 geqrf_threaded_from = 200;      // smaller ones are as fast on one thread
+constexpr i64 geqrf_threaded_from = 200;     // smaller ones are as fast on one thread
 constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
 
 struct WidthUpTo {
