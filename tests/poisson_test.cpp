@@ -362,6 +362,52 @@ TEST_F(PoissonSteps, SolvesWithStepsOfAnyLength)
                 }
 }
 
+void trig(bool forward, std::vector<float>& f, const i64* parameters, i64* status)
+{
+    (forward ? vok_pdett_s_forward_trig_transform : vok_pdett_s_backward_trig_transform)(f.data(), nullptr, parameters,
+                                                                                         nullptr, status);
+}
+void trig(bool forward, std::vector<double>& f, const i64* parameters, i64* status)
+{
+    (forward ? vok_pdett_d_forward_trig_transform : vok_pdett_d_backward_trig_transform)(f.data(), nullptr, parameters,
+                                                                                         nullptr, status);
+}
+
+TYPED_TEST(Poisson, SingleLinesAreSumsOfSinesOrCosines)
+{
+    using R = TypeParam;
+    for (const i64 n : {1, 2, 9, 16})
+        for (const i64 kind : {VOK_TRIG_SINE, VOK_TRIG_COSINE, VOK_TRIG_STAGGERED}) {
+            const i64 parameters[] = {n, kind}, first = kind == VOK_TRIG_SINE,
+                      last = kind == VOK_TRIG_COSINE ? n : n - 1;
+            const auto f = random_values<R>(n + 1);
+            auto expected = f, values = f;
+            for (i64 k = first; k <= last; ++k) {
+                double sum = 0;
+                for (i64 j = first; j <= last; ++j) {
+                    const double angle = M_PI * double(k) / double(n),
+                                 half = kind == VOK_TRIG_COSINE && (j == 0 || j == n) ? 0.5 : 1;
+                    sum += f[size_t(j)] * half *
+                           (kind == VOK_TRIG_SINE
+                                ? std::sin(angle * double(j))
+                                : std::cos(angle * (double(j) + (kind == VOK_TRIG_STAGGERED ? 0.5 : 0))));
+                }
+                expected[size_t(k)] = R(sum);
+            }
+            i64 status = -1;
+            trig(false, values, parameters, &status);
+            EXPECT_EQ(status, 0);
+            expect_near(values, expected, tolerance<R>(4 * n));
+            trig(true, values, parameters, &status);
+            expect_near(values, f, tolerance<R>(4 * n));
+        }
+    std::vector<R> f(4);
+    const i64 unknown[] = {3, 9};
+    i64 status = 0;
+    trig(true, f, unknown, &status);
+    EXPECT_NE(status, 0);
+}
+
 TYPED_TEST(Poisson, FailedLinesShowInTheStatus)
 {
     using R = TypeParam;

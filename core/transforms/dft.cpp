@@ -52,6 +52,14 @@ i32 sweep_neighbours(const vok_dft_node& node, const Sweep<R>& sweep, Lines<R> f
     return sweep_lines(node, sweep, {sweep.plan.length(), from.step, to.step}, set, from.x, to.x);
 }
 
+template <class R>
+i32 transform_single(const vok_dft_node& top, const EngineOf<R>& engine, Direction direction, R scale, Lines<R> from,
+                     Lines<R> to, Complex<R>* between)
+{
+    return engine.single->transform(direction, scale, from, to, between,
+                                    [&](const auto&... arguments) { return sweep_neighbours<R>(top, arguments...); });
+}
+
 // Transforms complex lines along one dimension.
 template <class R>
 i32 transform_axis(const vok_dft_node& top, const vok_dft_node& node, Direction direction,
@@ -61,20 +69,14 @@ i32 transform_axis(const vok_dft_node& top, const vok_dft_node& node, Direction 
     const R scale = scale_of<R>(node, direction);
     const LineSet set(without(axes, index));
     const Axis& along = axes[index];
-    if (!engine.single) return sweep_lines(top, Sweep<R>{engine.plan, direction, scale}, along, set, x, y);
+    if (!engine.single) return sweep_lines(top, Sweep<R>{*engine.plan, direction, scale}, along, set, x, y);
 
     const Buffer<Complex<R>> between(along.length);
     if (!between) return VOK_DFT_NO_MEMORY;
-    for (i64 row = 0; row < set.rows(); ++row)
-        for (i64 line = 0; line < set.neighbours().length; ++line) {
-            const auto [in, out] = set.start(row);
-            const i32 status = engine.single->transform(
-                direction, scale, {x + in + line * set.neighbours().in, along.in, 0},
-                {y + out + line * set.neighbours().out, along.out, 0}, between.data(),
-                [&](const auto&... arguments) { return sweep_neighbours<R>(top, arguments...); });
-            if (status) return status;
-        }
-    return 0;
+    return set.each_line([&](i64 in, i64 out) {
+        return transform_single<R>(top, engine, direction, scale, {x + in, along.in, 0}, {y + out, along.out, 0},
+                                   between.data());
+    });
 }
 
 template <class R> i32 transform(const vok_dft_node& top, Direction direction, Complex<R>* x, Complex<R>* y, i64 count)
@@ -118,7 +120,6 @@ template <class R> struct RealSweep {
     const Plan<R>& plan;
     R scale;
 
-    // `real` and `spectrum` tell the strides of either side along the dimension and between neighbours.
     template <class From, class To> i32 run(const std::vector<Axis>& axes, From* x, To* y) const
     {
         const LineSet set(without(axes, 0));
@@ -149,11 +150,51 @@ template <class R> struct RealSweep {
     }
 };
 
+// A long real line alone goes the way of complex ones.
+template <class R, class From, class To>
+i32 transform_real_alone(const vok_dft_node& top, Direction direction, const std::vector<Axis>& axes, From* x, To* y)
+{
+    const i64 n = top.length, in_step = axes[0].in, out_step = axes[0].out;
+    const Buffer<Complex<R>> whole(n), between(n);
+    if (!whole || !between) return VOK_DFT_NO_MEMORY;
+    const Lines<R> line{whole.data(), 1, 0};
+    const auto each_point = [&](i64 points, const auto& body) {
+        share(top, points, 1, [&](i64 first, i64 last) {
+            for (i64 k = first; k < last; ++k) body(k);
+            return 0;
+        });
+    };
+    return LineSet(without(axes, 0)).each_line([&](i64 in, i64 out) {
+        each_point(n, [&](i64 k) {
+            if constexpr (std::is_same_v<From, R>)
+                whole[k] = x[in + k * in_step];
+            else
+                whole[k] = k <= n / 2 ? x[in + k * in_step] : std::conj(x[in + (n - k) * in_step]);
+        });
+        const i32 status = transform_single<R>(top, engine_of<R>(top), direction, scale_of<R>(top, direction), line,
+                                               line, between.data());
+        each_point(std::is_same_v<To, R> ? n : n / 2 + 1, [&](i64 k) {
+            if constexpr (std::is_same_v<To, R>)
+                y[out + k * out_step] = whole[k].real();
+            else
+                y[out + k * out_step] = whole[k];
+        });
+        return status;
+    });
+}
+
+template <class R, class From, class To>
+i32 transform_real_lines(const vok_dft_node& top, Direction direction, const std::vector<Axis>& axes, From* x, To* y)
+{
+    const EngineOf<R>& engine = engine_of<R>(top);
+    if (engine.single) return transform_real_alone<R>(top, direction, axes, x, y);
+    return RealSweep<R>{top, direction, *engine.plan, scale_of<R>(top, direction)}.run(axes, x, y);
+}
+
 template <class R> i32 transform_real(const vok_dft_node& top, R* x, Complex<R>* y, i64 count)
 {
     std::vector<Axis> axes = axes_of(top, count, Direction::forward);
-    const RealSweep<R> sweep{top, Direction::forward, engine_of<R>(top).plan, scale_of<R>(top, Direction::forward)};
-    if (const i32 status = sweep.run(axes, x, y)) return status;
+    if (const i32 status = transform_real_lines<R>(top, Direction::forward, axes, x, y)) return status;
     axes[0].length = top.length / 2 + 1;
     for (Axis& axis : axes) axis.in = axis.out;
     size_t index = 1;
@@ -190,8 +231,7 @@ template <class R> i32 transform_real(const vok_dft_node& top, Complex<R>* x, R*
         for (Axis& axis : inner) axis.in = axis.out;
     }
     for (size_t i = 0; i < axes.size(); ++i) axes[i].in = inner[i].in;
-    const RealSweep<R> sweep{top, Direction::backward, engine_of<R>(top).plan, scale_of<R>(top, Direction::backward)};
-    return sweep.run(axes, spectrum, y);
+    return transform_real_lines<R>(top, Direction::backward, axes, spectrum, y);
 }
 
 // Real values to real values, one dimension: a line of n holds Re 0, Re 1, Im 1, Re 2 ... of its spectrum.
@@ -199,10 +239,9 @@ template <class R> i32 transform_packed(const vok_dft_node& top, Direction direc
 {
     if (top.next) return VOK_DFT_NOT_SUPPORTED;
     const i64 n = top.length, half = n / 2 + 1;
-    const std::vector<Axis> axes = x == y ? replaced_axes_of(top, count) : axes_of(top, count, direction);
+    const std::vector<Axis> axes = replaced_axes_of(top, count);
     const Buffer<Complex<R>> spectrum(half * count);
     if (!spectrum) return VOK_DFT_NO_MEMORY;
-    const RealSweep<R> sweep{top, direction, engine_of<R>(top).plan, scale_of<R>(top, direction)};
     const bool forward = direction == Direction::forward;
     const auto each_packed = [&](R* packed, const auto& body) {
         for (i64 line = 0; line < count; ++line)
@@ -212,12 +251,14 @@ template <class R> i32 transform_packed(const vok_dft_node& top, Direction direc
             }
     };
     if (forward) {
-        const i32 status = sweep.run({{n, axes[0].in, 1}, {count, axes[1].in, half}}, x, spectrum.data());
+        const std::vector<Axis> halves{{n, axes[0].in, 1}, {count, axes[1].in, half}};
+        const i32 status = transform_real_lines<R>(top, direction, halves, x, spectrum.data());
         if (!status) each_packed(y, [](R& packed, R part) { packed = part; });
         return status;
     }
     each_packed(x, [](R packed, R& part) { part = packed; });
-    return sweep.run({{n, 1, axes[0].out}, {count, half, axes[1].out}}, spectrum.data(), y);
+    const std::vector<Axis> halves{{n, 1, axes[0].out}, {count, half, axes[1].out}};
+    return transform_real_lines<R>(top, direction, halves, spectrum.data(), y);
 }
 
 template <Direction direction, class From, class To> i32 compute(const vok_dft_node* node, From* x, To* y, i64 count)
@@ -240,7 +281,7 @@ i32 transform_line(void* input, void* output, vok_dft_node* node, void* workspac
     const Lines<R> from{static_cast<Complex<R>*>(input), 1, 0}, to{static_cast<Complex<R>*>(output), 1, 0};
     Point<R>* const points = static_cast<Point<R>*>(workspace);
     if (!engine.single) {
-        Sweep<R>{engine.plan, direction}.run(from, to, 0, 1, points);
+        Sweep<R>{*engine.plan, direction}.run(from, to, 0, 1, points);
         return 0;
     }
     const auto run = [&](const Sweep<R>& sweep, Lines<R> x, Lines<R> y, i64 lines) {
@@ -248,14 +289,14 @@ i32 transform_line(void* input, void* output, vok_dft_node* node, void* workspac
             sweep.run(x, y, line, std::min(lanes<R>, lines - line), points);
         return 0;
     };
-    Complex<R>* const between = reinterpret_cast<Complex<R>*>(points + 2 * engine.plan.room());
+    Complex<R>* const between = reinterpret_cast<Complex<R>*>(points + engine.single->workspace());
     return engine.single->transform(direction, R(1), from, to, between, run);
 }
 
-template <class R> void prepare_engine(vok_dft_node& node, i64 lines)
+template <class R> void install(vok_dft_node& node, std::unique_ptr<EngineOf<R>> engine)
 {
-    auto engine = std::make_unique<EngineOf<R>>(node.length, lines);
-    node.work_bytes = 2 * engine->plan.room() * i64(sizeof(Point<R>)) + node.length * i64(sizeof(Complex<R>));
+    const i64 points = engine->single ? engine->single->workspace() : 2 * engine->plan->room();
+    node.work_bytes = points * i64(sizeof(Point<R>)) + node.length * i64(sizeof(Complex<R>));
     delete static_cast<Engine*>(node.engine);
     node.engine = static_cast<Engine*>(engine.release());
     node.forward_c = transform_line<float, Direction::forward>;
@@ -299,20 +340,24 @@ try {
     if (top->count < 0 || __builtin_mul_overflow(points, i64(sizeof(Complex<R>)), &bytes) ||
         __builtin_mul_overflow(bytes, std::max<i64>(top->count, 1), &bytes))
         return VOK_DFT_WRONG_LENGTH;
-    for (vok_dft_node* node = top; node; node = node->next)
-        prepare_engine<R>(*node, points / node->length * std::max<i64>(top->count, 1));
+    for (vok_dft_node* node = top; node; node = node->next) {
+        const i64 lines = points / node->length * std::max<i64>(top->count, 1);
+        install(*node, std::make_unique<EngineOf<R>>(node->length, lines));
+    }
     return 0;
 } catch (const std::bad_alloc&) {
     return VOK_DFT_NO_MEMORY;
 }
 
-// A child for one of the two sweeps of a long transform.
+// A child for one of the two sweeps of a long transform, which takes its lines together or one by one.
 template <class R> vok_dft_node* half_node(const vok_dft_node& parent, i64 length)
 {
     auto node = std::make_unique<vok_dft_node>();
     node->length = length;
     node->hooks = parent.hooks;
-    prepare_engine<R>(*node, 1);
+    auto engine = std::make_unique<EngineOf<R>>(length, 1);
+    if (!engine->plan) engine->plan = std::make_unique<Plan<R>>(length);
+    install(*node, std::move(engine));
     return node.release();
 }
 
@@ -326,10 +371,11 @@ try {
     record.mode = mode;
     record.first_node = half_node<R>(node, len1);
     record.second_node = half_node<R>(node, len2);
-    if (mode != 0) return 0;
-    record.work_cache = vok_serv_malloc(size_t(len1 * len2) * sizeof(Complex<R>), 64);
-    return record.work_cache ? 0 : VOK_DFT_NO_MEMORY;
+    if (mode == 0 && !(record.work_cache = vok_serv_malloc(size_t(len1 * len2) * sizeof(Complex<R>), 64)))
+        throw std::bad_alloc();
+    return 0;
 } catch (const std::bad_alloc&) {
+    free_four_step(node);
     return VOK_DFT_NO_MEMORY;
 }
 
@@ -340,7 +386,7 @@ i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source
                 const vok_dft_four_step& record, i64 direction)
 try {
     const Roots<R> roots(len1 * len2);
-    const Sweep<R> sweep{engine_of<R>(*record.first_node).plan,
+    const Sweep<R> sweep{*engine_of<R>(*record.first_node).plan,
                          direction > 0 ? Direction::forward : Direction::backward, 1, &roots};
     const Lines<R> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1}, columns{target, record.ld, 1};
     return sweep_neighbours(node, sweep, target ? stored : adjoining, record.mode == 0 ? columns : adjoining, len2);
@@ -351,7 +397,7 @@ try {
 template <class R> i32 second_sweep(Complex<R>* data, i64 len1, const vok_dft_node& node, Direction direction, R scale)
 {
     const Lines<R> lines{data, len1, 1};
-    return sweep_neighbours(node, Sweep<R>{engine_of<R>(node).plan, direction, scale}, lines, lines, len1);
+    return sweep_neighbours(node, Sweep<R>{*engine_of<R>(node).plan, direction, scale}, lines, lines, len1);
 }
 
 // Runs before each commit: what an earlier one left is given back first.

@@ -14,14 +14,16 @@ struct Engine {
 };
 
 template <class R> struct EngineOf : Engine {
-    EngineOf(i64 length, i64 lines) : plan(length)
+    EngineOf(i64 length, i64 lines)
     {
         if (lines < lanes<R> && SingleLine<R>::cut(length) >= lanes<R>)
             single = std::make_unique<SingleLine<R>>(length);
+        else
+            plan = std::make_unique<Plan<R>>(length);
     }
 
-    Plan<R> plan;
-    std::unique_ptr<SingleLine<R>> single;  // when there are too few lines to fill the lanes
+    std::unique_ptr<SingleLine<R>> single;  // for long lines that are too few to fill the lanes
+    std::unique_ptr<Plan<R>> plan;          // for all others
 };
 
 template <class R> const EngineOf<R>& engine_of(const vok_dft_node& node)
@@ -93,6 +95,17 @@ public:
         return {in, out};
     }
 
+    // Calls body(in, out) for each line, one after the other, until one returns a status.
+    template <class Body> i32 each_line(const Body& body) const
+    {
+        for (i64 row = 0; row < rows_; ++row)
+            for (i64 line = 0; line < neighbours().length; ++line) {
+                const auto [in, out] = start(row);
+                if (const i32 status = body(in + line * neighbours().in, out + line * neighbours().out)) return status;
+            }
+        return 0;
+    }
+
     // Calls body(line, in, out, count, workspace) for groups of up to `width` neighbouring lines of `length`
     // points. The first one is number `line` among its neighbours and starts at `in` and `out`.
     template <class R, class Body>
@@ -122,15 +135,14 @@ template <class R>
 i32 sweep_lines(const vok_dft_node& node, const Sweep<R>& sweep, Axis along, const LineSet& set, std::complex<R>* x,
                 std::complex<R>* y)
 {
-    const auto [length, in_distance, out_distance] = set.neighbours();
-    return set.template each_group<R>(node, sweep.plan.length(), sweep.width(), sweep.workspace(),
-                                      [&, in_distance = in_distance, out_distance = out_distance](
-                                          i64 line, i64 in, i64 out, i64 count, Point<R>* workspace) {
-                                          // Counted from line 0, whose number is what the roots go by.
-                                          sweep.run({x + in - line * in_distance, along.in, in_distance},
-                                                    {y + out - line * out_distance, along.out, out_distance}, line,
-                                                    count, workspace);
-                                      });
+    const Axis& beside = set.neighbours();
+    const auto run = [&](i64 line, i64 in, i64 out, i64 count, Point<R>* workspace) {
+        // Counted from line 0, whose number is what the roots go by.
+        const Lines<R> from{x + in - line * beside.in, along.in, beside.in};
+        const Lines<R> to{y + out - line * beside.out, along.out, beside.out};
+        sweep.run(from, to, line, count, workspace);
+    };
+    return set.template each_group<R>(node, sweep.plan.length(), sweep.width(), sweep.workspace(), run);
 }
 
 }  // namespace vok::core::fft

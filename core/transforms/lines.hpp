@@ -204,6 +204,9 @@ private:
 template <class R> struct SingleLine {
     explicit SingleLine(i64 length) : first(cut(length)), second(length / first.length()), roots(length) {}
 
+    // How many points both sweeps need for one set of lanes.
+    i64 workspace() const { return 2 * std::max(first.room(), second.room()); }
+
     // The largest factor that isn't above the square root.
     static i64 cut(i64 length)
     {

@@ -184,8 +184,8 @@ template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends end
     const bool neumann = ends.first == End::neumann && ends.last == End::neumann;
     const i64 n = lines.n, edge = neumann ? 0 : grid.edge_pad, across = grid.ny + 1;
     const Range range(ends, n, edge);
-    // The inverse steps on either side of point i are at(i - 1) and at(i), and a Dirichlet start that is
-    // taken in has one more before it.
+    // The inverse steps on either side of point i are step(i - 1) and step(i). A Dirichlet start that is taken
+    // in has one more before it.
     const T* const steps = arrays.param + grid.param_int[VOK_PDEPL_STEPS] + (ends.first == End::dirichlet ? edge : 0);
     const auto step = [&, n = n](i64 i) { return double(steps[i < 0 && ends.periodic() ? n - 1 + edge : i]); };
     const double sign = grid.param_int[VOK_PDEPL_NEGATE] ? -1 : 1;

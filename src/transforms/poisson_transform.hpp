@@ -94,7 +94,7 @@ void transform(vok_pdepl_thread_params& grid, const Lines& lines, Places places,
     const bool padded = space && std::is_same_v<R, float>;
     const i64 n = lines.n, edge = padded ? grid.edge_pad : 0;
     const auto parameters = [&](i64 place) {
-        return *reinterpret_cast<const vok_trig_parameters*>(grid.param_int + place);
+        return vok_trig_parameters{grid.param_int[place], grid.param_int[place + 1]};
     };
     run_pass(grid, lines.items, [&](i64 first, i64 last) {
         const vok_trig_parameters own = parameters(places.own), even = ends.periodic() ? parameters(places.even) : own;

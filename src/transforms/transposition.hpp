@@ -199,7 +199,7 @@ template <class Task, class Each> void run_batch(i64 count, i64 values, const Ea
         entries[found] = {task, before};
         before += entries[found++].size();
     });
-    if (!apart(spans.data(), found * Task::operands)) return one_by_one();
+    if (found == 0 || !apart(spans.data(), found * Task::operands)) return one_by_one();
     share_values(pieces, found, [&](i64 i) -> const Entry<Task>& { return entries[i]; });
 }
 
@@ -222,6 +222,7 @@ template <class Task> bool evenly_apart(const Task& first, const Task& second, c
 // The same for tasks of one size that make(i) gives, which needn't be written down first.
 template <class Task, class Make> void run_strided(i64 rows, i64 cols, i64 count, const Make& make)
 {
+    if (rows < 1 || cols < 1) return;
     const i64 values = count * rows * cols, pieces = pieces_of<Task>(values);
     if (pieces > 1 && count > 1 && evenly_apart<Task>(make(0), make(1), make(count - 1)))
         return share_values(pieces, count, [&](i64 i) { return Entry<Task>{make(i), i * rows * cols}; });
