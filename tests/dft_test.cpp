@@ -243,6 +243,9 @@ TYPED_TEST(Dft, LongLinesInTwoSweeps)
                 ASSERT_EQ(Routines<R>::forward(descriptor, spectrum.data()), 0);
                 const auto there_and_back = [&, mode = mode] {
                     auto input = x, output = x;
+                    ASSERT_EQ(Routines<R>::forward(descriptor, input.data()), 0);
+                    ASSERT_EQ(input, spectrum);
+                    input = x;
                     auto& result = placement == VOK_DFT_IN_PLACE ? input : output;
                     ASSERT_EQ(Routines<R>::forward_2d(input.data(), output.data(), node), 0);
                     expect_near(result, spectrum, this->near({n}));

@@ -71,7 +71,7 @@ i32 transform_axis(const vok_dft_node& top, const vok_dft_node& node, Direction 
     const Axis& along = axes[index];
     if (!engine.single) return sweep_lines(top, Sweep<R>{*engine.plan, direction, scale}, along, set, x, y);
 
-    const Buffer<Complex<R>> between(along.length);
+    const Between<R> between(engine, along.length);
     if (!between) return VOK_DFT_NO_MEMORY;
     return set.each_line([&](i64 in, i64 out) {
         return transform_single<R>(top, engine, direction, scale, {x + in, along.in, 0}, {y + out, along.out, 0},
@@ -155,7 +155,8 @@ template <class R, class From, class To>
 i32 transform_real_alone(const vok_dft_node& top, Direction direction, const std::vector<Axis>& axes, From* x, To* y)
 {
     const i64 n = top.length, in_step = axes[0].in, out_step = axes[0].out;
-    const Buffer<Complex<R>> whole(n), between(n);
+    const Buffer<Complex<R>> whole(n);
+    const Between<R> between(engine_of<R>(top), n);
     if (!whole || !between) return VOK_DFT_NO_MEMORY;
     const Lines<R> line{whole.data(), 1, 0};
     const auto each_point = [&](i64 points, const auto& body) {

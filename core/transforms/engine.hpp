@@ -3,6 +3,8 @@
 
 #include <vok/core_dft.h>
 
+#include <atomic>
+
 #include "common/buffer.hpp"
 #include "common/split.hpp"
 #include "transforms/lines.hpp"
@@ -24,6 +26,37 @@ template <class R> struct EngineOf : Engine {
 
     std::unique_ptr<SingleLine<R>> single;  // for long lines that are too few to fill the lanes
     std::unique_ptr<Plan<R>> plan;          // for all others
+
+    // The place between the two sweeps of a long line, kept from one transform to the next.
+    mutable Buffer<std::complex<R>> between;
+    mutable std::atomic_flag between_taken;
+};
+
+// The engine's place between the sweeps, or an own one while another transform has it. Tests as false
+// without memory.
+template <class R> class Between {
+public:
+    Between(const EngineOf<R>& engine, i64 length) : engine_(engine), taken_(!engine.between_taken.test_and_set())
+    {
+        if (!taken_ || !engine.between) own_ = Buffer<std::complex<R>>(length);
+        if (taken_ && !engine.between) engine.between = std::move(own_);
+        data_ = taken_ ? engine.between.data() : own_.data();
+    }
+    ~Between()
+    {
+        if (taken_) engine_.between_taken.clear();
+    }
+    Between(const Between&) = delete;
+    Between& operator=(const Between&) = delete;
+
+    explicit operator bool() const { return data_; }
+    std::complex<R>* data() const { return data_; }
+
+private:
+    const EngineOf<R>& engine_;
+    bool taken_;
+    Buffer<std::complex<R>> own_;
+    std::complex<R>* data_;
 };
 
 template <class R> const EngineOf<R>& engine_of(const vok_dft_node& node)

@@ -66,9 +66,9 @@ template <class T> struct Copy {
     Operand<const T> a;
     Operand<T> b;
 
-    static constexpr bool divisible = true;
     static constexpr i64 operands = 2;
 
+    bool divisible() const { return true; }
     void run(i64 row, i64 column, i64 m, i64 n) const
     {
         if (transposes(a.trans)) std::swap(m, n);
@@ -89,9 +89,9 @@ template <class T> struct Sum {
     Operand<const T> a, b;
     Operand<T> c;
 
-    static constexpr bool divisible = true;
     static constexpr i64 operands = 3;
 
+    bool divisible() const { return true; }
     void run(i64 row, i64 column, i64 m, i64 n) const
     {
         core::omatadd_seq(a.ordering, a.trans, b.trans, m, n, alpha, a.at(row, column), a.ld, beta, b.at(row, column),
@@ -117,10 +117,33 @@ template <class T> struct Replacement {
     Operand<T> ab;
     i64 ldb;
 
-    static constexpr bool divisible = false;
     static constexpr i64 operands = 1;
 
-    void run(i64, i64, i64, i64) const { core::imatcopy(ab.ordering, ab.trans, rows, cols, alpha, ab.x, ab.ld, ldb); }
+    // Only the parts of a square that keeps its place find room for each other.
+    bool divisible() const { return transposes(ab.trans) && rows == cols && ab.ld == ldb; }
+    void run(i64, i64 column, i64, i64 n) const
+    {
+        if (n < cols)
+            exchange(column, n);
+        else
+            core::imatcopy(ab.ordering, ab.trans, rows, cols, alpha, ab.x, ab.ld, ldb);
+    }
+    // Exchanges what lies below the diagonal in `count` columns with what lies across it.
+    void exchange(i64 first, i64 count) const
+    {
+        T tile[cut_unit * cut_unit];
+        const auto block = [&](i64 i, i64 j) { return ab.x + i + j * ab.ld; };
+        for (i64 j = first; j < first + count; j += cut_unit) {
+            const i64 n = std::min(cut_unit, cols - j);
+            core::imatcopy('C', ab.trans, n, n, alpha, block(j, j), ab.ld, ab.ld);
+            for (i64 i = j + cut_unit; i < rows; i += cut_unit) {
+                const i64 m = std::min(cut_unit, rows - i);
+                core::omatcopy('C', ab.trans, m, n, alpha, block(i, j), ab.ld, tile, n);
+                core::omatcopy('C', ab.trans, n, m, alpha, block(j, i), ab.ld, block(i, j), ab.ld);
+                core::omatcopy('C', 'N', n, m, T(1), tile, n, block(j, i), ab.ld);
+            }
+        }
+    }
     void store_spans(Span* spans) const
     {
         const Operand<T> before{ab.ordering, 'N', ab.x, ab.ld}, after{ab.ordering, ab.trans, ab.x, ldb};
@@ -139,7 +162,7 @@ template <class Task> struct Entry {
     // Runs the share of this matrix in the values from `first` to `last` of the batch.
     void run(i64 first, i64 last) const
     {
-        if (!Task::divisible) {
+        if (!task.divisible()) {
             if (before >= first && before < last) task.run(0, 0, task.rows, task.cols);
             return;
         }
