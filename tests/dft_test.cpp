@@ -121,14 +121,14 @@ TYPED_TEST(Dft, ComplexAgreesWithSumsAndComesBack)
 {
     using R = TypeParam;
     using C = std::complex<R>;
-    for (const i32 threads : thread_counts)
-        for (const Lengths& lengths : shapes) {
-            SCOPED_TRACE(testing::Message() << testing::PrintToString(lengths) << ' ' << threads);
-            const ThreadCap cap(threads);
-            const i64 n = this->points(lengths);
-            const auto x = random_values<C>(n);
-            const auto spectrum = this->expected(lengths, x);
+    for (const Lengths& lengths : shapes) {
+        const i64 n = this->points(lengths);
+        const auto x = random_values<C>(n);
+        const auto spectrum = this->expected(lengths, x);
+        for (const i32 threads : thread_counts)
             for (const i32 placement : {VOK_DFT_IN_PLACE, VOK_DFT_OUT_OF_PLACE}) {
+                SCOPED_TRACE(testing::Message() << testing::PrintToString(lengths) << ' ' << threads);
+                const ThreadCap cap(threads);
                 const auto descriptor = create(lengths, false, placement);
                 descriptor->node->user_backward_scale = 1 / double(n);
                 ASSERT_EQ(Routines<R>::commit(descriptor->node, false), 0);
@@ -147,24 +147,24 @@ TYPED_TEST(Dft, ComplexAgreesWithSumsAndComesBack)
                 }
                 expect_near(back, x, this->near(lengths));
             }
-        }
+    }
 }
 
 TYPED_TEST(Dft, RealKeepsHalfTheSpectrum)
 {
     using R = TypeParam;
     using C = std::complex<R>;
-    for (const i32 threads : thread_counts)
-        for (const Lengths& lengths : shapes) {
+    for (const Lengths& lengths : shapes) {
+        const i64 n = this->points(lengths), n0 = lengths[0], half = n0 / 2 + 1, lines = n / n0;
+        const auto x = random_values<R>(n);
+        const auto whole = this->expected(lengths, std::vector<C>(x.begin(), x.end()));
+        std::vector<C> spectrum;
+        for (i64 line = 0; line < lines; ++line)
+            spectrum.insert(spectrum.end(), whole.begin() + line * n0, whole.begin() + line * n0 + half);
+
+        for (const i32 threads : thread_counts) {
             SCOPED_TRACE(testing::Message() << testing::PrintToString(lengths) << ' ' << threads);
             const ThreadCap cap(threads);
-            const i64 n = this->points(lengths), n0 = lengths[0], half = n0 / 2 + 1, lines = n / n0;
-            const auto x = random_values<R>(n);
-            const auto whole = this->expected(lengths, std::vector<C>(x.begin(), x.end()));
-            std::vector<C> spectrum;
-            for (i64 line = 0; line < lines; ++line)
-                spectrum.insert(spectrum.end(), whole.begin() + line * n0, whole.begin() + line * n0 + half);
-
             auto descriptor = create(lengths, true, VOK_DFT_OUT_OF_PLACE);
             descriptor->node->user_backward_scale = 1 / double(n);
             ASSERT_EQ(Routines<R>::commit(descriptor->node, true), 0);
@@ -190,6 +190,7 @@ TYPED_TEST(Dft, RealKeepsHalfTheSpectrum)
                 std::copy_n(values + line * 2 * half, n0, &back[size_t(line * n0)]);
             expect_near(back, x, this->near(lengths));
         }
+    }
 }
 
 TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)

@@ -77,42 +77,45 @@ struct Strided {
 };
 
 constexpr Strided strided[] = {
-    {"small", 3, 5, 4, 1}, {"one large", 450, 420, 1, 0}, {"many", 24, 20, 400, 7}, {"overlapping", 100, 60, 30, -3000},
-    {"none", 3, 5, 0, 0},
+    {"small", 3, 5, 4, 1},    {"one large", 400, 370, 1, 0},       {"one large square", 390, 390, 1, 0},
+    {"many", 24, 20, 400, 7}, {"overlapping", 100, 60, 30, -3000}, {"none", 3, 5, 0, 0},
 };
 
 TYPED_TEST(TranspositionBatch, StridedGivesWhatOneAfterTheOtherGives)
 {
     using T = TypeParam;
     const T alpha = value<T>(2, -1), beta = value<T>(-1, 0.5);
-    for (const i32 threads : thread_counts)
-        for (const auto& [what, rows, cols, count, gap] : strided)
-            for (const char ordering : {'C', 'R'})
-                for (const char trans : {'N', 'C'}) {
-                    SCOPED_TRACE(testing::Message() << what << ' ' << ordering << trans << ' ' << threads);
-                    const ThreadCap cap(threads);
-                    const i64 edge = std::max(rows, cols), area = edge * edge, stride = area + gap;
-                    const auto a = random_values<T>(area * (count + 1), 1);
-                    auto b = random_values<T>(area * (count + 1) + count * std::max<i64>(gap, 0), 2), expected = b;
+    for (const auto& [what, rows, cols, count, gap] : strided) {
+        const i64 edge = std::max(rows, cols), area = edge * edge, stride = area + gap;
+        const auto a = random_values<T>(area * (count + 1), 1);
+        const auto before = random_values<T>(area * (count + 1) + count * std::max<i64>(gap, 0), 2);
+        for (const char ordering : {'C', 'R'})
+            for (const char trans : {'N', 'C'}) {
+                auto expected = before;
+                for (i64 i = 0; i < count; ++i)
+                    core::omatcopy(ordering, trans, rows, cols, alpha, &a[size_t(i * area)], edge,
+                                   &expected[size_t(i * stride)], edge);
+                for (i64 i = 0; i < count; ++i) {
+                    T* const y = &expected[size_t(i * stride)];
+                    core::omatadd(ordering, trans, 'N', rows, cols, alpha, &a[size_t(i * area)], edge, beta, y, edge, y,
+                                  edge);
+                }
+                for (i64 i = 0; i < count; ++i)
+                    core::imatcopy(ordering, trans, rows, cols, alpha, &expected[size_t(i * stride)], edge, edge);
 
+                for (const i32 threads : thread_counts) {
+                    const ThreadCap cap(threads);
+                    auto b = before;
                     threaded::omatcopy_batch_strided_par(ordering, trans, rows, cols, alpha, a.data(), edge, area,
                                                          b.data(), edge, stride, count);
                     threaded::omatadd_batch_strided_par(ordering, trans, 'N', rows, cols, alpha, a.data(), edge, area,
                                                         beta, b.data(), edge, stride, b.data(), edge, stride, count);
                     threaded::imatcopy_batch_strided_par(ordering, trans, rows, cols, alpha, b.data(), edge, edge,
                                                          stride, count);
-                    const auto each = [&](const auto& body) {
-                        for (i64 i = 0; i < count; ++i) body(a.data() + i * area, expected.data() + i * stride);
-                    };
-                    each([&](const T* x, T* y) {
-                        core::omatcopy(ordering, trans, rows, cols, alpha, x, edge, y, edge);
-                    });
-                    each([&](const T* x, T* y) {
-                        core::omatadd(ordering, trans, 'N', rows, cols, alpha, x, edge, beta, y, edge, y, edge);
-                    });
-                    each([&](const T*, T* y) { core::imatcopy(ordering, trans, rows, cols, alpha, y, edge, edge); });
-                    EXPECT_TRUE(b == expected);
+                    EXPECT_TRUE(b == expected) << what << ' ' << ordering << trans << ' ' << threads;
                 }
+            }
+    }
 }
 
 TYPED_TEST(TranspositionBatch, SingleMatricesAreSharedToo)

@@ -25,10 +25,14 @@ typedef struct vok_trig_parameters {
 
 /* The status becomes 0, or 1 for parameters that make no transform and without memory. The handle and the
  * real parameters aren't used. */
-void vok_pdett_d_forward_trig_transform(double* f, void* handle, const int64_t* parameters, const double* reals, int64_t* status);
-void vok_pdett_d_backward_trig_transform(double* f, void* handle, const int64_t* parameters, const double* reals, int64_t* status);
-void vok_pdett_s_forward_trig_transform(float* f, void* handle, const int64_t* parameters, const float* reals, int64_t* status);
-void vok_pdett_s_backward_trig_transform(float* f, void* handle, const int64_t* parameters, const float* reals, int64_t* status);
+#define TRIG_TRANSFORM(p, type, direction)                                                                     \
+    void vok_pdett_##p##_##direction##_trig_transform(type* f, void* handle, const int64_t* parameters,        \
+                                                      const type* reals, int64_t* status);
+TRIG_TRANSFORM(d, double, forward)
+TRIG_TRANSFORM(d, double, backward)
+TRIG_TRANSFORM(s, float, forward)
+TRIG_TRANSFORM(s, float, backward)
+#undef TRIG_TRANSFORM
 
 #ifdef __cplusplus
 }

@@ -8,19 +8,7 @@
  *   if (status == 0) status = vok_dft_compute_forward_z_par(cube, data, 0);
  *   vok_dft_free_descriptor(cube);
  *
- * A committed descriptor serves any number of threads at once.
- *
- * Transposition of many matrices at once, callable from C and C++. core_trans.h says what becomes of
- * each matrix; the letters and numbers mean the same here.
- *
- * Groups: the matrices of a group share their parameters, which stand at the group's place in trans,
- * rows, cols, alpha, lda, ldb and group_size. The arrays of matrices have one pointer for each matrix,
- * group after group. int_width tells what the integer arrays hold: 0 or 2 for 64 bits, 1 for 32 bits.
- *
- * Strided: all matrices share one set of parameters and lie `stride` elements apart.
- *
- * The outcome is that of one matrix after the other, also where they overlap; but only matrices whose
- * memory lies apart are worked on at the same time. */
+ * A committed descriptor serves any number of threads at once. */
 #ifndef VOK_TRANSFORMS_H
 #define VOK_TRANSFORMS_H
 
@@ -31,6 +19,17 @@
 extern "C" {
 #endif
 
+/* Batches of transpositions, listed in transposition.inc. core_trans.h says what becomes of each matrix; the
+ * letters and numbers mean the same here.
+ *
+ * Groups: the matrices of a group share their parameters, which stand at the group's place in trans, rows,
+ * cols, alpha, lda, ldb and group_size. The arrays of matrices have one pointer for each matrix, group after
+ * group. int_width tells what the integer arrays hold: 0 or 2 for 64 bits, 1 for 32 bits.
+ *
+ * Strided: all matrices share one set of parameters and lie `stride` elements apart.
+ *
+ * The outcome is that of one matrix after the other, also where they overlap; but only matrices whose memory
+ * lies apart are worked on at the same time. */
 #define VOK_FILE <vok/transposition.inc>
 #define VOK_NAME(p, name) vok_trans_vok_##p##name
 #define ROUTINE(letters, result, name, ...) result VOK_##letters(VOK_NAME, name)(VOK_LIST(VALUES, __VA_ARGS__));
