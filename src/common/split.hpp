@@ -21,7 +21,7 @@ constexpr i64 pieces_for(i64 n, i64 unit, i64 threads) { return std::min(ceil_di
 // out their speeds, but each of them should last, or starting them costs more than it saves.
 constexpr i64 pieces_lasting(double nanoseconds, i64 most, i64 threads)
 {
-    constexpr double least = 15e3, full = 50e3;
+    constexpr double least = 15e3, full = 20e3;
     if (threads < 2) return 1;
     const i64 few = i64(std::min(nanoseconds / least, double(threads)));
     const i64 many = i64(std::min(nanoseconds / full, double(4 * threads)));
