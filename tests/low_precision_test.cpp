@@ -2,6 +2,7 @@
 // exact, and results must agree to the last bit.
 #include <vok/core_service.h>
 
+#include <bit>
 #include <thread>
 
 #include "blas/threaded_packed.hpp"
@@ -89,22 +90,44 @@ TYPED_TEST(ShortGemm, NeedsNoMemory)
     }).join();
 }
 
-TEST(ShortNumbers, SpecialValues)
+// Every pattern times 1, alone and packed in a row.
+template <class P, class T> void check_all_patterns(i64 count, double (*value)(unsigned))
 {
-    const auto value = [](auto x) {
-        const auto one = from_double<decltype(x)>(1);
-        float result;
-        threaded::gemm('N', 'N', 1, 1, 1, 1.0f, &x, 1, &one, 1, 0.0f, &result, 1);
-        return result;
-    };
-    EXPECT_EQ(value(vok_e4m3{0x7e}), 448);
-    EXPECT_EQ(value(vok_e4m3{0x81}), -std::ldexp(1, -9));
-    EXPECT_TRUE(std::isnan(value(vok_e4m3{0xff})));
-    EXPECT_EQ(value(vok_e5m2{0x7b}), 57344);
-    EXPECT_EQ(value(vok_e5m2{0x01}), std::ldexp(1, -16));
-    EXPECT_EQ(value(vok_e5m2{0xfc}), -INFINITY);
-    EXPECT_EQ(value(vok_half{0x0001}), std::ldexp(1, -24));
-    EXPECT_EQ(value(vok_bfloat16{0xff80}), -INFINITY);
+    std::vector<T> x;
+    for (i64 i = 0; i < count; ++i) x.push_back(std::bit_cast<T>(decltype(T::bits)(i)));
+    const T one[] = {from_double<T>(1), from_double<T>(0)};
+    std::vector<float> plain(x.size()), packed(2 * x.size());
+    threaded::gemm('N', 'N', count, 1, 1, 1.0f, x.data(), count, one, 1, 0.0f, plain.data(), count);
+    const i64 columns = 2, depth = 1;
+    std::vector<char> buffer(size_t(P::packed_size("A", &count, &columns, &depth)));
+    threaded::pack(P(), 'A', "N", count, columns, depth, x.data(), count, buffer.data());
+    threaded::compute(P(), 'P', 'N', count, columns, depth, 1.0f, buffer.data(), 1, one, 1, 0.0f, packed.data(), count);
+    for (i64 i = 0; i < count; ++i) {
+        const double expected = value(unsigned(i));
+        for (const float actual : {plain[size_t(i)], packed[size_t(i)]})
+            ASSERT_TRUE(actual == expected || (std::isnan(actual) && std::isnan(expected)))
+                << std::hex << i << " is " << actual << " instead of " << expected;
+    }
+}
+
+// The value by the definition of such formats. Those with infinities keep the largest exponent for them.
+template <int ExponentBits, int FractionBits, bool Infinities> double decode(unsigned bits)
+{
+    const int largest = (1 << ExponentBits) - 1, bias = largest / 2;
+    const int exponent = int(bits >> FractionBits) & largest, fraction = int(bits) & ((1 << FractionBits) - 1);
+    const double sign = bits >> (ExponentBits + FractionBits) & 1 ? -1 : 1;
+    if (exponent == largest && Infinities) return fraction ? NAN : sign * INFINITY;
+    if (exponent == largest && fraction == (1 << FractionBits) - 1) return NAN;
+    const int significand = exponent ? fraction + (1 << FractionBits) : fraction;
+    return sign * std::ldexp(significand, std::max(exponent, 1) - bias - FractionBits);
+}
+
+TEST(ShortNumbers, AllPatterns)
+{
+    check_all_patterns<products::gemm_e4m3e4m3f32, vok_e4m3>(256, decode<4, 3, false>);
+    check_all_patterns<products::gemm_e5m2e5m2f32, vok_e5m2>(256, decode<5, 2, true>);
+    check_all_patterns<products::gemm_f16f16f32, vok_half>(65536, decode<5, 10, true>);
+    check_all_patterns<products::gemm_bf16bf16f32, vok_bfloat16>(65536, decode<8, 7, true>);
 }
 
 template <class Left, class Right> struct Integers {

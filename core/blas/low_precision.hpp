@@ -110,7 +110,7 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const T* 
           Scalar beta, C* c, i64 ldc)
 {
     const RealResult<C, float> result{widen(alpha), widen(beta), c, ldc};
-    const auto to_float = [](T x) { return widen(x); };
+    constexpr Widen to_float;
     multiply_widened<float, float>(m, n, result.alpha == 0 ? 0 : k, usual_blocks.depth, rows_of_a(transa, a, lda),
                                    to_float, columns_of_b(transb, b, ldb), to_float, result);
 }

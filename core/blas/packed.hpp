@@ -68,12 +68,12 @@ template <class P> struct Blocks {
             return part;
         } else {
             room += place;
-            const A offset = P::integer && x->offset ? *static_cast<const A*>(x->offset) : A{};
-            for (i64 i = 0; i < count; ++i)
-                if constexpr (P::integer)
-                    room[i] = W(part[i] + offset);
-                else
-                    room[i] = widen(part[i]);
+            if constexpr (P::integer) {
+                const A offset = x->offset ? *static_cast<const A*>(x->offset) : A(0);
+                for (i64 i = 0; i < count; ++i) room[i] = W(part[i] + offset);
+            } else {
+                widen(part, count, room);
+            }
             return room;
         }
     }

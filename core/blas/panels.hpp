@@ -34,7 +34,16 @@ template <class T> struct Operand {
     Operand from(i64 i, i64 l) const { return {first + i * step + l * depth_step, step, depth_step}; }
 };
 
-// Writes a block of `extent` times `depth` elements as strips; convert makes a W of each element.
+template <class W, class T, class Convert> void convert_run(const T* x, i64 n, W* y, const Convert& convert)
+{
+    if constexpr (requires { convert(x, n, y); })
+        convert(x, n, y);
+    else
+        for (i64 i = 0; i < n; ++i) y[i] = convert(x[i]);
+}
+
+// Writes a block of `extent` times `depth` elements as strips; convert makes a W of each element, or of a run
+// of them if it can.
 template <class W, class T, class Convert>
 void pack_strips(Operand<T> x, i64 extent, i64 depth, i64 width, W* panel, const Convert& convert)
 {
@@ -43,7 +52,7 @@ void pack_strips(Operand<T> x, i64 extent, i64 depth, i64 width, W* panel, const
         const T* row = x.first + i * x.step;
         for (i64 l = 0; l < depth; ++l, row += x.depth_step, panel += width) {
             if (x.step == 1)
-                for (i64 r = 0; r < count; ++r) panel[r] = convert(row[r]);
+                convert_run(row, count, panel, convert);
             else
                 for (i64 r = 0; r < count; ++r) panel[r] = convert(row[r * x.step]);
             std::fill(panel + count, panel + width, W{});
