@@ -25,8 +25,9 @@ struct Shape {
 };
 
 constexpr Shape shapes[] = {
-    {"one tile", 10, 10, 7}, {"tiles", 170, 100, 300}, {"one column", 90, 1, 40}, {"one row", 1, 90, 40},
-    {"one value", 1, 1, 70}, {"no depth", 70, 40, 0},  {"no rows", 0, 5, 5},
+    {"one tile", 10, 10, 7}, {"tiles", 170, 100, 300},      {"one column", 90, 1, 40},
+    {"one row", 1, 90, 40},  {"long column", 3001, 1, 100}, {"long row", 1, 3001, 100},
+    {"one value", 1, 1, 70}, {"no depth", 70, 40, 0},       {"no rows", 0, 5, 5},
 };
 
 template <class Operand, class Result> struct Types {

@@ -19,15 +19,18 @@ template <class T> const T* column_of_b(char transb, const T* b, i64 ldb, i64 co
     return b + (as_stored(transb) ? column * ldb : column);
 }
 
-// Matrix-vector products: ranges of y, as many as the machine has cores, whatever the thread's cap.
-constexpr i64 short_gemv_least_range = 32;
+// Matrix-vector products: ranges of y, at the most as many as the machine has cores, whatever the thread's
+// cap. Smaller ones aren't worth a thread.
+constexpr i64 short_gemv_least_range = 32;       // elements of y
+constexpr i64 short_gemv_least_piece = 100'000;  // elements of A
 
 inline void gemv(char trans, i64 m, i64 n, float alpha, const vok_bfloat16* a, i64 lda, const vok_bfloat16* x, i64 incx,
                  float beta, float* y, i64 incy)
 {
     const i64 length = as_stored(trans) ? m : n;
     const i64 cores = i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu();
-    const i64 pieces = std::min(ceil_div(length, short_gemv_least_range), cores);
+    const i64 most = std::min(ceil_div(length, short_gemv_least_range), cores);
+    const i64 pieces = std::min(std::max<i64>(m * n / short_gemv_least_piece, 1), most);
     run_parallel(pieces, [=](i64 piece) {
         const Slice s = slice_ceil(length, pieces, piece);
         if (s.size < 1) return;
