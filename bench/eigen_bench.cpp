@@ -99,21 +99,21 @@ template <class T> void largest(benchmark::State& state)
 
 void orders(benchmark::internal::Benchmark* b)
 {
-    for (const i64 n : {32, 100, 200, 300, 500, 1000, 2000, 3000}) b->Arg(n);
+    for (const i64 n : {100, 500, 1000, 2000}) b->Arg(n);
     settings(b);
 }
 
 void bands(benchmark::internal::Benchmark* b)
 {
-    for (const i64 kd : {2, 8, 32, 64, 128})
-        for (const i64 n : {20, 100, 300, 1000, 3000}) b->Args({n, kd});
+    for (const i64 kd : {6, 32, 96})
+        for (const i64 n : {50, 300, 1000, 2000}) b->Args({n, kd});
     settings(b);
 }
 
 void with_option(benchmark::internal::Benchmark* b)
 {
     for (const i64 option : {0, 1})
-        for (const i64 n : {5, 20, 50, 100, 300, 1000, 2000}) b->Args({n, option});
+        for (const i64 n : {5, 50, 300, 1000}) b->Args({n, option});
     settings(b);
 }
 

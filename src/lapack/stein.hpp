@@ -261,6 +261,9 @@ void stein(i64 n, const Real<T>* d, const Real<T>* e, i64 m, const Real<T>* w, c
     }
     if (iblock[0] < 1) return core::laset('F', n, m, T(0), T(0), z, ldz);
 
+    if (m * n < 2 * stein_least_per_piece)
+        return core::stein(n, d, e, m, w, iblock, isplit, z, ldz, work, iwork, ifail, info);
+
     const InverseIteration<T> iteration(n, d, e, m, w, iblock, isplit, z, ldz, ifail);
     if (!solve_shared(iteration, n, m)) {
         const Buffer<R> projection(projects_at_once<T>(n) ? n : 0, 128);
