@@ -25,7 +25,7 @@ template <class T> struct Panel {
 // The shared form at a size where the routine itself would use one thread.
 template <class T> void reduce_shared(char uplo, i64 n, i64 nb, i64 pieces, Panel<T>& panel)
 {
-    lapack::PanelWork<T> work(uplo == 'U', n, nb, pieces, 300);
+    lapack::PanelWork<T> work(uplo == 'U', n, nb, pieces);
     lapack::reduce_panel(uplo == 'U', n, nb, panel.a.data(), n, panel.e.data(), panel.tau.data(), panel.w.data(), n + 1,
                          work);
 }

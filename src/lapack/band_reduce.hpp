@@ -31,20 +31,24 @@ template <class T> class BandReduction {
     // A real matrix is done once one subdiagonal entry is left; in a complex one that has a phase to lose.
     static constexpr i64 rows_left = is_complex<T> ? 1 : 2;
 
-    // How many values a tile touches: enough to be worth a task, and at the most what fits into the cache.
-    static constexpr i64 least_in_tile = 1024, most_in_tile = 32768;
+    // Measured: tiles grow up to three sweeps as long as they touch no more values than this. Larger ones
+    // leave too few that can run at the same time.
+    static constexpr i64 values_in_tile = 2048, most_sweeps = 3;
+
+    // With fewer steps in a sweep, threads lose more by fetching each other's blocks than they gain.
+    static constexpr i64 shared_from = 20;
 
 public:
     BandReduction(const core::Band<T>& band, R* d, R* e, i64 most_threads)
         : band(band), d(d), e(e), sweeps(band.n - rows_left)
     {
         if (sweeps < 1) return;
-        const i64 steps = steps_of(0);
-        height = std::clamp(steps / (4 * most_threads), height_for(least_in_tile), height_for(most_in_tile));
+        while (height < most_sweeps && 2 * (height + 1) * (height + 1) * band.kd * band.kd <= values_in_tile) ++height;
         tile_rows = ceil_div(sweeps, height);
         for (i64 row = 0; row < tile_rows; ++row) longest = std::max(longest, last_place(row) - row + 1);
         // So many tiles can run at the same time.
-        threads = std::clamp<i64>((steps + 2 * height) / (4 * height), 1, most_threads);
+        const i64 steps = steps_of(0), side_by_side = (steps + 2 * height) / (4 * height);
+        if (steps >= shared_from) threads = std::clamp<i64>(side_by_side, 1, most_threads);
         scratch = Buffer<T>(threads * scratch_size(), 128);
         waits = Buffer<uint8_t>(tile_rows * longest);
     }
@@ -64,12 +68,6 @@ private:
         i64 row, place;
     };
 
-    i64 height_for(i64 values) const
-    {
-        i64 rows = 1;
-        while (2 * (rows + 1) * (rows + 1) * band.kd * band.kd <= values) ++rows;
-        return rows;
-    }
     i64 steps_of(i64 sweep) const { return (band.n - 2 - sweep) / band.kd + 1; }
     i64 sweeps_end(i64 row) const { return std::min((row + 1) * height, sweeps); }
     i64 last_place(i64 row) const

@@ -19,10 +19,9 @@
 namespace vok::lapack {
 
 // From this order on several threads are faster than one.
-template <class T> constexpr i64 latrd_shared_from = is_complex<T> ? 400 : 800;
-
-// Entries of the columns that are done, below which their part of the work isn't shared out.
-constexpr i64 done_shared_from = 65536;
+template <class T> constexpr i64 latrd_shared_from = 600;
+template <> inline constexpr i64 latrd_shared_from<std::complex<float>> = 450;
+template <> inline constexpr i64 latrd_shared_from<std::complex<double>> = 250;
 
 // The columns that are done: their reflectors' vectors V, and W. Of the matrix A, they have taken
 // V W' + W V'.
@@ -40,36 +39,28 @@ template <class T> struct DoneColumns {
 // cache still holds much of it.
 template <class T> class PanelWork {
 public:
-    PanelWork(bool upper, i64 n, i64 nb, i64 pieces, i64 shared_from = done_shared_from)
-        : pieces(pieces),
-          shared_from(shared_from),
-          upper(upper),
-          n(n),
-          nb(nb),
-          memory(n + pieces * vectors * n + (1 + pieces) * 2 * nb + pieces, 128)
+    PanelWork(bool upper, i64 n, i64 nb, i64 pieces)
+        : pieces(pieces), upper(upper), n(n), nb(nb), memory(n + pieces * vectors * n + (1 + pieces) * 2 * nb, 128)
     {
         if (!memory) return;
         turned = memory.data();
         shares = turned + n;
         coefficients = shares + pieces * vectors * n;
-        dots = coefficients + (1 + pieces) * 2 * nb;
     }
     explicit operator bool() const { return bool(memory); }
 
     // column -= V conj(W(i, :)) + W conj(V(i, :)), where `row` starts in row i.
-    void update(i64 rows, const DoneColumns<T>& done, const DoneColumns<T>& row, T* column)
+    void update(i64 rows, const DoneColumns<T>& done, const DoneColumns<T>& row, T* column) const
     {
         for (i64 j = 0; j < done.count; ++j) {
             coefficients[j] = conjugate(row.w[j * done.ldw]);
             coefficients[nb + j] = conjugate(row.v[j * done.ldv]);
         }
-        const i64 parts = parts_of(rows, done);
-        run_parallel(parts, placement, [&](i64 part) { subtract(slice_even(rows, parts, part), done, column); });
+        subtract(rows, done, column);
     }
 
-    // result := (A - V W' - W V') x for what is left of the matrix. Returns result' x, and leaves W' x and
-    // V' x in the coefficients.
-    T multiply(i64 order, const T* a, i64 lda, const DoneColumns<T>& done, T* x, T* result)
+    // result := (A - V W' - W V') x for what is left of the matrix. Leaves W' x and V' x in the coefficients.
+    void multiply(i64 order, const T* a, i64 lda, const DoneColumns<T>& done, T* x, T* result)
     {
         const core::Turned<T> both = core::turn(order, x, is_complex<T> ? turned : nullptr);
         run_parallel(pieces, placement, [&](i64 piece) {
@@ -86,20 +77,14 @@ public:
             core::gemv('C', own.size, done.count, T(1), part.v, done.ldv, x + own.first, 1, T(0), sums + nb, 1);
         });
         std::fill_n(coefficients, 2 * nb, T(0));
-        for (i64 piece = 0; piece < pieces; ++piece)
+        std::fill_n(result, order, T(0));
+        for (i64 piece = 0; piece < pieces; ++piece) {
             for (i64 j = 0; j < 2 * nb; ++j) coefficients[j] += coefficients[(1 + piece) * 2 * nb + j];
-
-        const i64 parts = parts_of(order, done);
-        run_parallel(parts, placement, [&](i64 part) {
-            const Slice own = slice_even(order, parts, part);
-            std::fill_n(result + own.first, own.size, T(0));
-            for (i64 other = 0; other < pieces; ++other) add_share(order, other, own, result);
-            subtract(own, done, result);
-            dots[part] = dot(own.size, result + own.first, x + own.first);
-        });
-        T sum = 0;
-        for (i64 part = 0; part < parts; ++part) sum += dots[part];
-        return sum;
+            const Slice touched = rows_of(order, piece);
+            const T* const share = share_of(piece).x;
+            for (i64 i = touched.first; i < touched.first + touched.size; ++i) result[i] += share[i];
+        }
+        subtract(order, done, result);
     }
 
     // W' x and V' x.
@@ -109,22 +94,11 @@ public:
 private:
     static constexpr i64 vectors = is_complex<T> ? 2 : 1;
 
-    i64 parts_of(i64 rows, const DoneColumns<T>& done) const { return rows * done.count < shared_from ? 1 : pieces; }
-
-    // y -= V of_w + W of_v in some of its rows.
-    void subtract(Slice rows, const DoneColumns<T>& done, T* y) const
+    // y -= V of_w + W of_v. Sharing this out as well costs more than it saves.
+    void subtract(i64 rows, const DoneColumns<T>& done, T* y) const
     {
-        const DoneColumns<T> part = done.from(rows.first);
-        core::gemv('N', rows.size, done.count, T(-1), part.v, done.ldv, of_w(), 1, T(1), y + rows.first, 1);
-        core::gemv('N', rows.size, done.count, T(-1), part.w, done.ldw, of_v(), 1, T(1), y + rows.first, 1);
-    }
-
-    static T dot(i64 size, const T* x, const T* y)
-    {
-        if constexpr (is_complex<T>)
-            return core::dotc(size, x, 1, y, 1);
-        else
-            return core::dot(size, x, 1, y, 1);
+        core::gemv('N', rows, done.count, T(-1), done.v, done.ldv, of_w(), 1, T(1), y, 1);
+        core::gemv('N', rows, done.count, T(-1), done.w, done.ldw, of_v(), 1, T(1), y, 1);
     }
 
     // The pieces have about the same number of entries of the triangle, and reach its last or first row.
@@ -147,21 +121,23 @@ private:
         T* const start = shares + piece * vectors * n;
         return {start, is_complex<T> ? start + n : nullptr};
     }
-    void add_share(i64 order, i64 piece, Slice own, T* result) const
-    {
-        const Slice touched = rows_of(order, piece);
-        const T* const share = share_of(piece).x;
-        const i64 end = std::min(own.first + own.size, touched.first + touched.size);
-        for (i64 i = std::max(own.first, touched.first); i < end; ++i) result[i] += share[i];
-    }
 
-    const i64 pieces, shared_from;
+    const i64 pieces;
     const bool upper;
     const i64 n, nb;
     Buffer<T> memory;
-    T *turned = nullptr, *shares = nullptr, *coefficients = nullptr, *dots = nullptr;
+    T *turned = nullptr, *shares = nullptr, *coefficients = nullptr;
     tbb::affinity_partitioner placement;
 };
+
+// The sum of conj(x[i]) y[i].
+template <class T> T dot(i64 size, const T* x, const T* y)
+{
+    if constexpr (is_complex<T>)
+        return core::dotc(size, x, 1, y, 1);
+    else
+        return core::dot(size, x, 1, y, 1);
+}
 
 template <class T>
 void reduce_panel(bool upper, i64 n, i64 nb, T* a, i64 lda, Real<T>* e, T* tau, T* w, i64 ldw, PanelWork<T>& work)
@@ -188,10 +164,9 @@ void reduce_panel(bool upper, i64 n, i64 nb, T* a, i64 lda, Real<T>* e, T* tau, 
         *top = 1;
 
         // w = tau A v, less half its part along v.
-        const T factor = tau[position];
-        const T along = work.multiply(order, a + start + start * lda, lda, done.from(start), v, result);
-        const T back = Real<T>(-0.5) * product(factor, product(conjugate(factor), along));
-        for (i64 r = 0; r < order; ++r) result[r] = product(factor, result[r]) + product(back, v[r]);
+        work.multiply(order, a + start + start * lda, lda, done.from(start), v, result);
+        core::scal(order, tau[position], result, 1);
+        core::axpy(order, Real<T>(-0.5) * tau[position] * dot(order, result, v), v, 1, result, 1);
         // Callers find one of the small products in the rows of w that the column has no use for.
         std::copy_n(upper ? work.of_w() : work.of_v(), count, column_w + (upper ? i + 1 : 0));
     }
