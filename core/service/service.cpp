@@ -38,8 +38,6 @@ const char* message_text(i32 message)
             return "the vector math kernels are not loaded";
         case 772:
             return "the vector math kernels lack an entry point";
-        case 773:
-            return "the core has no kernel for";
         case 1429:
             return "no eigenvalue is expected in the interval";
         case 1430:

@@ -6,6 +6,7 @@
 
 #include "blas/gemv.hpp"
 #include "blas/letters.hpp"
+#include "blas/names.hpp"
 #include "common/buffer.hpp"
 #include "common/crew.hpp"
 #include "common/parallel.hpp"
@@ -144,13 +145,13 @@ template <class T> bool worth_chunks(const Product<T>& p, i64 threads)
 }
 
 // False when there is no memory for the workspace; C is untouched then.
-template <class T> bool multiply_chunks(const Product<T>& p, i64 threads, const char* routine)
+template <class T> bool multiply_chunks(const Product<T>& p, i64 threads)
 {
     // With very many threads the last chunks of the even cut would be empty.
     const i64 chunk = ceil_div(p.k, std::min(threads, p.k / least_chunk)), pieces = ceil_div(p.k, chunk);
     const i64 size = p.m * p.n;
     const Buffer<T> partial((pieces - 1) * size, 2048);
-    if (!partial.or_warn(routine)) return false;
+    if (!partial.or_warn(routine_name<T>("GEMM").c_str())) return false;
 
     tbb::affinity_partitioner placement;
     run_parallel(pieces, placement, [&](i64 piece) {
@@ -172,12 +173,6 @@ template <class T> bool multiply_chunks(const Product<T>& p, i64 threads, const 
     return true;
 }
 
-template <class T> constexpr const char* gemm_name = nullptr;
-template <> inline constexpr const char* gemm_name<float> = "SGEMM";
-template <> inline constexpr const char* gemm_name<double> = "DGEMM";
-template <> inline constexpr const char* gemm_name<std::complex<float>> = "CGEMM";
-template <> inline constexpr const char* gemm_name<std::complex<double>> = "ZGEMM";
-
 template <class T>
 void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
           T* c, i64 ldc)
@@ -196,7 +191,7 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
     if (worth < 2) return multiply_here();
 
     const i64 most = vok_serv_get_max_threads();
-    if (!strict && worth_chunks(p, most) && multiply_chunks(p, most, gemm_name<T>)) return;
+    if (!strict && worth_chunks(p, most) && multiply_chunks(p, most)) return;
     const Crew crew(std::min(worth, most));
     if (crew.threads() == 1) return multiply_here();
     multiply_tiles(p, crew.threads());

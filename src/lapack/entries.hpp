@@ -11,7 +11,7 @@
 #include "blas/letters.hpp"
 #include "blas/names.hpp"
 #include "common/scalar.hpp"
-#include "lapack/factor_missing.hpp"
+#include "lapack/no_kernel.hpp"
 #include "lapack/getrfnp.hpp"
 #include "lapack/work_size.hpp"
 

@@ -7,10 +7,12 @@
 #include <vok/service.h>
 
 #include "blas/letters.hpp"
+#include "blas/names.hpp"
 #include "common/buffer.hpp"
 #include "common/crew.hpp"
 #include "common/parallel.hpp"
 #include "common/split.hpp"
+#include "lapack/no_kernel.hpp"
 #include "lapack/rotation_strips.hpp"
 
 namespace vok::lapack {
@@ -99,7 +101,7 @@ void lasr3(char side, char pivot, char direct, i64 m, i64 n, i64 k, const T* cs,
 
 template <class T> void lasr3_csd(char, char, char, i64, i64, i64, const T*, i64, T*, i64, T*, const void*, const void*)
 {
-    vok_serv_print(0, 773, 1, sizeof(T) == 8 ? "DLASR3_CSD" : "SLASR3_CSD");
+    core::report_no_kernel(blas::routine_name<T>("LASR3_CSD"));
 }
 
 }  // namespace vok::lapack
