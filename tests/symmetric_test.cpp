@@ -71,5 +71,17 @@ TYPED_TEST(Symmetric, WorksInStrictMode)
     for (const auto& [order, others] : shapes) this->check(order, others, TypeParam(1));
 }
 
+TYPED_TEST(Symmetric, UnknownLettersChangeNothing)
+{
+    constexpr i64 n = 200;
+    const Dense<TypeParam> a = random_matrix<TypeParam>(n, n, 1), before = random_matrix<TypeParam>(n, n, 2);
+    for (const auto& [side, uplo] : {std::pair('X', 'L'), {'L', 'X'}}) {
+        Dense<TypeParam> c = before;
+        const ThreadCap cap(8);
+        threaded::symm(side, uplo, n, n, TypeParam(1), a.data(), a.ld, a.data(), a.ld, TypeParam(2), c.data(), c.ld);
+        EXPECT_EQ(c.values, before.values);
+    }
+}
+
 }  // namespace
 }  // namespace vok::test

@@ -108,7 +108,7 @@ TEST(IndexLoops, CutTheIndicesAsEachFamilyDoes)
         for (const auto loop : {vok_vsl_serv_threader_for, vok_df_serv_threader_for})
             for (const i64 threads : {0, 8, 100})
                 for (const Visit& v : run(loop, 1000, threads)) ASSERT_TRUE(v.threads == 8 && v.thread < 8);
-        EXPECT_TRUE(run(vok_vsl_serv_threader_for, -1, 3).empty());
+        for (const i64 n : {0, -1, -3, -7}) EXPECT_TRUE(run(vok_vsl_serv_threader_for, n, 3).empty());
 
         Record sections;
         vok_df_serv_threader_sections(100, &sections, visit);

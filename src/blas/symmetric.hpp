@@ -76,9 +76,11 @@ template <class Kind, class T> void multiply_symmetric_tile(const SymmetricProdu
 
 template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>& p)
 {
+    // Letters that name no side or no triangle are for the kernel to refuse.
+    const bool known = (p.left() || is(p.side, 'R')) && (is(p.uplo, 'L') || is(p.uplo, 'U'));
     const double work = work_of<T>(p.m, p.n, p.order());
     const i64 worth = threads_worth(work);
-    if (worth == 1) return Kind::multiply(p);
+    if (worth == 1 || !known) return Kind::multiply(p);
     const Crew crew(worth);
     if (crew.threads() == 1) return Kind::multiply(p);
 

@@ -44,6 +44,7 @@ template <class Partitioner> void run_on_workers(i64 n, void* context, vok_index
 // Neighbouring indices share a thread and run there in order.
 void run_chunked(i64 n, i64 threads, void* context, vok_index_body body)
 {
+    if (n < 1) return;
     const i64 chunk = n / threads + 1, chunks = (n + chunk - 1) / chunk;
     for_each(chunks, tbb::auto_partitioner(), [=](i64 c) {
         for (i64 i = c * chunk; i < n && i < (c + 1) * chunk; ++i) body(i, c, chunks, context);
