@@ -95,11 +95,12 @@ void make_triangular(i64 n, i64 ilo, i64 rows, i64 columns, Matrix<T> a, Matrix<
     T *const tau = work, *const spare = work + rows;
     const i64 size = lwork - rows;
     threaded::geqrf(rows, columns, b.at(ilo, ilo), b.ld, tau, spare, size, &ignored);
-    core::ormqr('L', 'T', rows, columns, rows, b.at(ilo, ilo), b.ld, tau, a.at(ilo, ilo), a.ld, spare, size, &ignored);
+    threaded::ormqr('L', 'T', rows, columns, rows, b.at(ilo, ilo), b.ld, tau, a.at(ilo, ilo), a.ld, spare, size,
+                    &ignored);
     if (!left.data) return;
     core::laset('F', n, n, T(0), T(1), left.data, left.ld);
     if (rows > 1) core::lacpy('L', rows - 1, rows - 1, b.at(ilo + 1, ilo), b.ld, left.at(ilo + 1, ilo), left.ld);
-    core::orgqr(rows, rows, rows, left.at(ilo, ilo), left.ld, tau, spare, size, &ignored);
+    threaded::orgqr(rows, rows, rows, left.at(ilo, ilo), left.ld, tau, spare, size, &ignored);
 }
 
 // Reduces the pair to Hessenberg and triangular form. The blocked method wants workspace of its own.
