@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <thread>
 #include <vector>
 
 namespace vok {
@@ -66,6 +67,19 @@ TEST(LoadingHook, TakesLibrariesFromTheLayersOwnDirectory)
     EXPECT_NE(beside, preferred);
     std::filesystem::remove_all(here / "../tbb");
     std::filesystem::remove(here / "libtbb.so.12");
+}
+
+TEST(Processors, AreTheSameForABoundThread)
+{
+    const auto expected = platform::count_processors();
+    ASSERT_TRUE(expected);
+    std::thread([&] {
+        cpu_set_t here;
+        CPU_ZERO(&here);
+        CPU_SET(sched_getcpu(), &here);
+        ASSERT_EQ(sched_setaffinity(0, sizeof here, &here), 0);
+        EXPECT_EQ(platform::count_processors()->logical, expected->logical);
+    }).join();
 }
 
 }  // namespace

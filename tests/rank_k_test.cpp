@@ -116,6 +116,22 @@ TYPED_TEST(RankK, WorksWithoutWorkspace)
     this->check_all(shapes[2], TypeParam(1));
 }
 
+TYPED_TEST(RankK, WrongArgumentsOfTheGeneralTriangleChangeNothing)
+{
+    constexpr i64 n = 40;
+    const Dense<TypeParam> a = random_matrix<TypeParam>(n, n, 1), before = random_matrix<TypeParam>(n, n, 2);
+    const struct {
+        char transa;
+        i64 k, lda;
+    } cases[] = {{'N', -1, n}, {'X', n, n}, {'N', n, n - 1}};
+    for (const auto& [transa, k, lda] : cases) {
+        Dense<TypeParam> c = before;
+        threaded::gemmt('L', transa, 'N', n, k, TypeParam(1), a.data(), lda, a.data(), a.ld, TypeParam(2), c.data(),
+                        c.ld);
+        EXPECT_EQ(c.values, before.values);
+    }
+}
+
 // On both sides of the borders between the branches.
 TEST(ChunkScores, DecideByOrderAndDepth)
 {

@@ -2,11 +2,14 @@
 #pragma once
 
 #include <vok/core_blas.h>
+#include <vok/core_service.h>
 
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <string_view>
 
+#include "blas/names.hpp"
 #include "common/scalar.hpp"
 
 namespace vok::core::own {
@@ -51,12 +54,30 @@ template <class T, class Better> i64 extreme(i64 n, const T* x, i64 incx, Better
 template <class T> i64 amax(i64 n, const T* x, i64 incx) { return extreme(n, x, incx, std::greater<>()); }
 template <class T> i64 amin(i64 n, const T* x, i64 incx) { return extreme(n, x, incx, std::less<>()); }
 
+// The position of the first argument that gemmt can't work with, or 0. The products that it is made of would
+// refuse them too, but leave nothing to put into C.
+inline i64 wrong_gemmt_argument(char transa, char transb, i64 n, i64 k, i64 lda, i64 ldb, i64 ldc)
+{
+    const auto is_one_of = [](char letter, std::string_view letters) { return letters.find(letter) != letters.npos; };
+    if (!is_one_of(transa, "NTCntc")) return 2;
+    if (!is_one_of(transb, "NTCntc")) return 3;
+    if (n < 0) return 4;
+    if (k < 0) return 5;
+    if (lda < std::max<i64>(is_one_of(transa, "Nn") ? n : k, 1)) return 8;
+    if (ldb < std::max<i64>(is_one_of(transb, "Nn") ? k : n, 1)) return 10;
+    return ldc < std::max<i64>(n, 1) ? 13 : 0;
+}
+
 // One triangle of a general product: halves the triangle until a small square is left, which is
 // computed whole beside C.
 template <class T>
 void gemmt(char uplo, char transa, char transb, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
            T* c, i64 ldc)
 {
+    if (const i64 position = wrong_gemmt_argument(transa, transb, n, k, lda, ldb, ldc)) {
+        const std::string name = blas::routine_name<T>("GEMMT");
+        return vok_serv_xerbla(name.c_str(), &position, i32(name.size()));
+    }
     constexpr i64 small = 32;
     const bool upper = uplo == 'U' || uplo == 'u';
     const i64 row_step = transa == 'N' || transa == 'n' ? 1 : lda;

@@ -24,18 +24,19 @@ struct vok_matrix_view {
     const void* offset; /* integers: what is added to each element; null for nothing */
 };
 
-/* What the core offers for one product. Alpha and beta have the type of the sums: double for dgemm and the
- * integer products, float for the others. */
+/* What the core offers for one product. */
 typedef struct vok_block_kernels {
     int64_t height, width;        /* a panel begins at a multiple of these in op(A) and op(B) */
     int64_t rows, columns, depth; /* the largest blocks */
 
-    /* panel := alpha * source. The panel takes as many elements as the source when its rows (of op(A)) or
-     * columns (of op(B)) are rounded up to a multiple of height or width. */
+    /* panel := alpha * source. Alpha is that of the pack routine, in its type, or a float 1 where that takes none.
+     * The panel takes as many elements as the source when its rows (of op(A)) or columns (of op(B)) are rounded up
+     * to a multiple of height or width. */
     void (*pack_a)(const void* alpha, const vok_matrix_view* source, void* panel);
     void (*pack_b)(const void* alpha, const vok_matrix_view* source, void* panel);
 
-    /* c := alpha * a * b + beta * c for two panels and a matrix of sums stored by columns. */
+    /* c := alpha * a * b + beta * c for two panels and a matrix of sums stored by columns. Alpha and beta have the
+     * type of the sums: double for dgemm and the integer products, float for the others. */
     void (*multiply)(const void* alpha, const vok_matrix_view* a, const vok_matrix_view* b, const void* beta,
                      const vok_matrix_view* c);
 } vok_block_kernels;

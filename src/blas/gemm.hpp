@@ -177,13 +177,13 @@ template <class T>
 void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
           T* c, i64 ldc)
 {
+    if (m < 1 || n < 1) return;
     const bool strict = strictly_reproducible();
-    if (!is_complex<T> && n == 1 && k != 0 && !strict) {
+    if (!is_complex<T> && n == 1 && k > 0 && !strict) {
         const i64 incx = as_stored(transb) ? 1 : ldb;
         if (as_stored(transa)) return gemv('N', m, k, alpha, a, lda, b, incx, beta, c, 1);
         return gemv('T', k, m, alpha, a, lda, b, incx, beta, c, 1);
     }
-    if (m < 1 || n < 1) return;
 
     const Product<T> p{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
     const auto multiply_here = [&] { core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };

@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <sched.h>
 #include <semaphore.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <set>
@@ -23,6 +24,7 @@ std::optional<ThreadSlot> ThreadSlot::create()
 
 namespace {
 
+// Those of the process's first thread: the caller may have been bound to a single one, and the answer is kept.
 std::vector<int> allowed_processors()
 {
     for (int limit = 1024; limit <= 1 << 20; limit *= 2) {
@@ -30,7 +32,7 @@ std::vector<int> allowed_processors()
         cpu_set_t* const set = CPU_ALLOC(limit);
         if (!set) return {};
         std::vector<int> allowed;
-        const bool known = sched_getaffinity(0, bytes, set) == 0;
+        const bool known = sched_getaffinity(getpid(), bytes, set) == 0;
         for (int cpu = 0; known && cpu < limit; ++cpu)
             if (CPU_ISSET_S(cpu, bytes, set)) allowed.push_back(cpu);
         CPU_FREE(set);
