@@ -30,8 +30,9 @@ template <int block, int units> constexpr int from_second(int unit)
     return unit & block ? unit + units : unit + block;
 }
 
+// Inline, or the rows would go through memory.
 template <class T, int block, int... unit>
-void swap_blocks(typename Register<T>::type* rows, std::integer_sequence<int, unit...>)
+[[gnu::always_inline]] inline void swap_blocks(typename Register<T>::type* rows, std::integer_sequence<int, unit...>)
 {
     constexpr int units = Register<T>::units, distance = block / Register<T>::units_each;
 #pragma GCC unroll 8
@@ -45,7 +46,7 @@ void swap_blocks(typename Register<T>::type* rows, std::integer_sequence<int, un
 }
 
 // b(j, i) = a(i, j) for a whole tile, both stored by columns.
-template <class T> void transpose_tile(const T* a, i64 lda, T* b, i64 ldb)
+template <class T> [[gnu::always_inline]] inline void transpose_tile(const T* a, i64 lda, T* b, i64 ldb)
 {
     using InMemory = typename Register<T>::InMemory;
     typename Register<T>::type rows[tile_edge<T>];
