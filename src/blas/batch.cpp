@@ -51,8 +51,8 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
         const i64 size = groups.sizes[g], threads = vok_serv_get_max_threads();
         const double work = std::max(work_of(all), 1000.0);  // a call costs something too
 
-        // Too few products to go round: each is divided by itself.
-        if (size < 2 * threads && work >= least_work) {
+        // Too few products to go round: each is divided by itself, if it is enough for two threads.
+        if (size < 2 * threads && work >= 2 * least_work) {
             for (i64 i = first; i < first + size; ++i)
                 threaded::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
                                all.beta, c[i], all.ldc);
