@@ -66,6 +66,21 @@ TEST_F(Verbose, TimesChooseTheirUnitAndUnknownBranchesShowTheirCode)
     }
 }
 
+TEST_F(Verbose, LinesGoToStandardOutputWhenTheirFileCantBeOpened)
+{
+    const auto found = lines([this] {
+        ASSERT_TRUE(std::freopen(file.c_str(), "w", stdout));
+        vok_core_test_set_verbose(1, "/no such directory/file");
+        vok_serv_print_verbose_info(2, "DGEMM(N,N)", 0.25);
+    });
+    const std::string warning = "VOK_VERBOSE WARNING: unable to open output file. Print to STDOUT";
+    ASSERT_EQ(found.size(), 4u);
+    EXPECT_EQ(found[0], warning);
+    EXPECT_TRUE(found[1].ends_with("GHz ilp64 tbb_thread")) << found[1];
+    EXPECT_EQ(found[2], warning);
+    EXPECT_EQ(found[3], "VOK_VERBOSE DGEMM(N,N) 250.00ms CNR:AUTO Dyn:1 FastMM:0");
+}
+
 TEST(MpiProcesses, ComeFromTheFirstVariableThatGivesACount)
 {
     const std::pair<std::map<const char*, const char*>, i32> cases[] = {
