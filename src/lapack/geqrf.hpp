@@ -96,7 +96,7 @@ template <class T> struct QrBlocks {
 
 template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
 {
-    const i64 order = std::min(m, n), nb = geqrf_nb<T>(m, n);
+    const i64 order = std::min(m, n), nb = std::min(geqrf_nb<T>(m, n), order);
     *info = 0;
     if (order == 0) {
         work[0] = T(1);

@@ -111,7 +111,7 @@ private:
     // soon be panels must not be held up, and every thread should find something.
     i64 widest_group(i64 block) const
     {
-        return std::clamp<i64>(std::min(block - factored_, (blocks_ - factored_) / (2 * threads_)), 1, blocks_ - block);
+        return std::clamp<i64>(std::min(block - factored_, (blocks_ - factored_) / threads_), 1, blocks_ - block);
     }
 
     bool take(Work& work)

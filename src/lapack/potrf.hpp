@@ -10,7 +10,7 @@
 namespace vok::lapack {
 
 constexpr i64 potrf_threaded_from = 160;  // below, one thread is as fast
-constexpr i64 potrf_nb(i64 order) { return order < 700 ? 48 : order < 2000 ? 64 : 96; }
+constexpr i64 potrf_nb(i64 order) { return order < 700 ? 48 : 64; }
 
 // The rank-k update of a triangle, C := C - A A^H or C := C - A^H A.
 template <class T> void subtract_square(char uplo, char trans, i64 n, i64 k, const T* a, i64 lda, T* c, i64 ldc)
