@@ -1,7 +1,7 @@
 // QR, LQ and their panel forms: the reflectors applied to R have to give the matrix again.
 #include <vok/core_lapack.h>
 
-#include "lapack/qr_panel.hpp"
+#include "lapack/geqrf.hpp"
 #include "lapack/threaded.hpp"
 #include "support.hpp"
 #include "testing.h"
@@ -44,7 +44,7 @@ protected:
 };
 TYPED_TEST_SUITE(Geqrf, ValueTypes);
 
-constexpr std::pair<i64, i64> shapes[] = {{210, 210}, {400, 150}, {150, 400}, {9000, 40}, {40, 6000}, {7, 5}};
+constexpr std::pair<i64, i64> shapes[] = {{360, 360}, {60, 90}, {7, 5}};
 
 TYPED_TEST(Geqrf, FactorsAnyShape)
 {
@@ -72,6 +72,21 @@ TYPED_TEST(Geqrf, FactorsAnyShape)
                 for (i64 j = 0; j < n; ++j) again[size_t(m + j * lda)] = factors[size_t(m + j * lda)];
                 expect_near(again, a, 4 * tolerance<T>(m));
             }
+}
+
+// The threaded road by itself, which small matrices don't take otherwise.
+TYPED_TEST(Geqrf, FactorsInBlocksOfAnyShape)
+{
+    using T = TypeParam;
+    for (const auto& [m, n] : {std::pair<i64, i64>{100, 100}, {200, 70}, {70, 200}, {9000, 30}, {10, 900}}) {
+        SCOPED_TRACE(testing::Message() << m << " x " << n);
+        const i64 order = std::min(m, n), nb = 16;
+        const auto a = random_values<T>(m * n);
+        auto factors = a;
+        std::vector<T> tau(size_t(order), nan_value<T>()), t(size_t(nb * order), nan_value<T>());
+        EXPECT_TRUE((lapack::QrBlocks<T>{m, n, factors.data(), m, tau.data(), t.data(), 8, {order, n, nb}}.factor()));
+        expect_near(from_factors(m, n, factors, m, tau), a, 4 * tolerance<T>(m));
+    }
 }
 
 TYPED_TEST(Geqrf, FactorsFromTheRight)

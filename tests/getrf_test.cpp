@@ -43,7 +43,7 @@ TYPED_TEST_SUITE(Getrf, ValueTypes);
 TYPED_TEST(Getrf, FactorsAnyShape)
 {
     using T = TypeParam;
-    for (const auto& [m, n] : {std::pair<i64, i64>{300, 300}, {700, 170}, {165, 500}, {193, 193}, {20, 30}, {1, 1}})
+    for (const auto& [m, n] : {std::pair<i64, i64>{300, 300}, {700, 170}, {180, 520}, {193, 193}, {20, 30}, {1, 1}})
         for (const i32 threads : thread_counts)
             for (const bool memory : {true, false}) {
                 SCOPED_TRACE(testing::Message() << m << " x " << n << ", " << threads << " threads, memory " << memory);

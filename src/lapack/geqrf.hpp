@@ -11,7 +11,8 @@
 
 namespace vok::lapack {
 
-constexpr i64 geqrf_threaded_from = 200;     // smaller ones are as fast on one thread
+// Smaller ones are as fast on one thread.
+template <class T> constexpr i64 geqrf_threaded_from = std::is_same_v<T, float> ? 350 : 250;
 constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
 
 struct WidthUpTo {
@@ -102,7 +103,7 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
         work[0] = T(1);
         return;
     }
-    const Crew crew(order < 0 ? 1 : worthwhile_threads(geqrf_threaded_from, m, n));
+    const Crew crew(order < 0 ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n));
     if (crew.threads() < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
     const i64 factors = nb * order;
     if (lwork != -1) {

@@ -9,7 +9,7 @@
 
 namespace vok::lapack {
 
-constexpr i64 potrf_threaded_from = 160;  // below, one thread is as fast
+constexpr i64 potrf_threaded_from = 250;  // below, one thread is as fast
 constexpr i64 potrf_nb(i64 order) { return order < 700 ? 48 : 64; }
 
 // The rank-k update of a triangle, C := C - A A^H or C := C - A^H A.
