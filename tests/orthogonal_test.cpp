@@ -2,10 +2,12 @@
 #include <vok/core_lapack.h>
 
 #include <array>
+#include <tuple>
 
 #include "blas/threaded.hpp"
 #include "lapack/threaded.hpp"
 #include "support.hpp"
+#include "testing.h"
 
 namespace vok::test {
 namespace {
@@ -145,6 +147,42 @@ TYPED_TEST(Orthogonal, TallMatricesAreFactoredInParts)
             expect_near(apply('R', 'N', transposed(a)), transposed(r), error);
             expect_near(apply('R', transposition<T>, transposed(r)), transposed(a), error);
         }
+}
+
+// What is left of a call when there are no rows, no memory or no such operation.
+TYPED_TEST(Orthogonal, TallMatricesOfNoRowsAndCallsThatCannotRun)
+{
+    using T = TypeParam;
+    const ThreadCap cap(3);
+    const i64 m = 40, n = 3;
+    std::vector<T> a = random_values<T>(m * n), t(500), work(1);
+    const auto before = a;
+    i64 info = 9;
+    threaded::getsqr(0, n, a.data(), 1, t.data(), 2 * n + 5, work.data(), 1, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_EQ(std::real(t[0]), 2 * n + 5);
+    threaded::getsqr(2, n, a.data(), m, t.data(), 500, work.data(), 1, &info);
+    EXPECT_EQ(info, -2);
+    vok_core_test_fail_allocations_after(0);
+    threaded::getsqr(m, n, a.data(), m, t.data(), 500, work.data(), 1, &info);
+    EXPECT_EQ(info, -8);
+    vok_core_test_fail_allocations_after(-1);
+    EXPECT_EQ(a, before);
+
+    threaded::getsqr(m, n, a.data(), m, t.data(), 500, work.data(), 1, &info);
+    ASSERT_EQ(info, 0);
+    auto c = before;
+    for (const auto& [side, trans, status] :
+         {std::tuple{'L', 'N', -13}, {'L', is_complex<T> ? 'T' : 'C', 0}, {'X', 'N', 0}}) {
+        SCOPED_TRACE(testing::Message() << side << trans);
+        work[0] = 0;
+        vok_core_test_fail_allocations_after(0);
+        threaded::gemtsqr(side, trans, m, n, n, a.data(), m, t.data(), 500, c.data(), m, work.data(), 1, &info);
+        vok_core_test_fail_allocations_after(-1);
+        EXPECT_EQ(info, status);
+        EXPECT_GT(std::real(work[0]), m);
+        EXPECT_EQ(c, before);
+    }
 }
 
 }  // namespace

@@ -107,7 +107,7 @@ template <class T> void factor_part(const TallCut& cut, i64 number, T* a, i64 ld
 template <class T> void getsqr(i64 m, i64 n, T* a, i64 lda, T* t, i64 tsize, T* work, i64 lwork, i64* info)
 {
     *info = 0;
-    if (m < n) {
+    if (m > 0 && m < n) {
         *info = -2;
         return;
     }
@@ -227,7 +227,8 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
         *info = -8;
         return;
     }
-    if ((!left && !blas::is(side, 'R')) || (transposed && !blas::is(trans, transposition<T>))) return;
+    // Other letters get a workspace size as well, but nothing is applied.
+    const bool known = (left || blas::is(side, 'R')) && (!transposed || blas::is(trans, transposition<T>));
 
     const TallTarget<T> target{left, transposed ? transposition<T> : 'N', left ? n : m, c, ldc};
     const i64 slots = std::min<i64>(cut.parts, vok_serv_get_max_threads()), lds = cut.parts * cut.n;
@@ -235,7 +236,7 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
     T answer[2];
     const i64 rows = left ? longest : m, columns = left ? n : longest;
     const auto query = [&](const auto& routine) {
-        routine(side, target.trans, rows, columns, k, static_cast<const T*>(nullptr), std::max(longest, none),
+        routine(target.side(), target.trans, rows, columns, k, static_cast<const T*>(nullptr), std::max(longest, none),
                 static_cast<const T*>(nullptr), static_cast<T*>(nullptr), std::max(rows, none), answer, i64(-1), info);
         return i64(std::real(answer[0]));
     };
@@ -245,7 +246,7 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
     const i64 c_block = cut.block_rows * target.across, a_block = cut.block_rows * cut.n;
     const i64 needed = std::max<i64>(1, lwork_all + lds * cut.n + lds * target.across + slots * (c_block + a_block));
     *work = work_size<T>(needed);
-    if (lwork == -1 || *info != 0) return;
+    if (lwork == -1 || *info != 0 || !known) return;
     const Workspace<T> space(work, lwork, needed);
     if (!space) {
         *info = -13;
@@ -258,7 +259,7 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
     const auto apply_stack = [&] {
         clear_and_stack(cut, a, lda, stack, 1);
         for (i64 p = 0; p < cut.parts; ++p) target.take(cut.part(p).first, cut.n, gathered, p * cut.n, lds);
-        ormqr(side, target.trans, left ? lds : m, left ? n : lds, k, stack, lds, t + TallCut::words, gathered,
+        ormqr(target.side(), target.trans, left ? lds : m, left ? n : lds, k, stack, lds, t + TallCut::words, gathered,
               target.ld(lds), space.data(), lwork_all, info);
         for (i64 p = 0; p < cut.parts; ++p) target.give(cut.part(p).first, cut.n, gathered, p * cut.n, lds);
     };
