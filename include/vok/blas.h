@@ -7,6 +7,7 @@
 #ifndef VOK_BLAS_H
 #define VOK_BLAS_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 #ifdef __cplusplus
@@ -28,5 +29,7 @@ extern "C" {
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

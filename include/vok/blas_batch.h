@@ -14,6 +14,7 @@
 #ifndef VOK_BLAS_BATCH_H
 #define VOK_BLAS_BATCH_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 /* Parameters of the two forms. */
@@ -44,5 +45,7 @@ extern "C" {
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

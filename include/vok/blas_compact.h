@@ -11,6 +11,7 @@
 #ifndef VOK_BLAS_COMPACT_H
 #define VOK_BLAS_COMPACT_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 #ifdef __cplusplus
@@ -44,5 +45,7 @@ int32_t vok_blas_get_format_compact(void);
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -12,6 +12,7 @@
 #ifndef VOK_BLAS_PACKED_H
 #define VOK_BLAS_PACKED_H
 
+#include <vok/macros_begin.h>
 #include <vok/short_types.h>
 #include <vok/signature.h>
 
@@ -30,5 +31,7 @@ extern "C" {
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -5,6 +5,7 @@
 #ifndef VOK_CORE_BLAS_H
 #define VOK_CORE_BLAS_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 #ifdef __cplusplus
@@ -37,5 +38,7 @@ namespace vok::core {
 
 }  // namespace vok::core
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

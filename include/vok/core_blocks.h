@@ -3,6 +3,7 @@
 #ifndef VOK_CORE_BLOCKS_H
 #define VOK_CORE_BLOCKS_H
 
+#include <vok/macros_begin.h>
 #include <vok/core_packed.h>
 
 #ifdef __cplusplus
@@ -51,5 +52,7 @@ typedef struct vok_block_kernels {
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -6,6 +6,7 @@
 #ifndef VOK_CORE_DFT_H
 #define VOK_CORE_DFT_H
 
+#include <vok/macros_begin.h>
 #include <vok/types.h>
 
 #ifdef __cplusplus
@@ -176,5 +177,7 @@ void vok_dft_scatter_z_z(int64_t rows, int64_t columns, const vok_complex16* x, 
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -5,6 +5,7 @@
 #ifndef VOK_CORE_LAPACK_H
 #define VOK_CORE_LAPACK_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 #ifdef __cplusplus
@@ -31,5 +32,7 @@ namespace vok::core {
 
 }  // namespace vok::core
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

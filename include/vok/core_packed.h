@@ -3,6 +3,7 @@
 #ifndef VOK_CORE_PACKED_H
 #define VOK_CORE_PACKED_H
 
+#include <vok/macros_begin.h>
 #include <vok/blas_packed.h>
 
 #ifdef __cplusplus
@@ -59,5 +60,7 @@ inline void gemv(VOK_LIST(VALUES, VOK_GEMV_ARGUMENTS))
 
 }  // namespace vok::core
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -18,6 +18,7 @@
 #ifndef VOK_CORE_TRANS_H
 #define VOK_CORE_TRANS_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 #ifdef __cplusplus
@@ -48,5 +49,7 @@ namespace vok::core {
 
 #undef VOK_NAME
 #undef VOK_FILE
+
+#include <vok/macros_end.h>
 
 #endif

@@ -10,6 +10,7 @@
 #ifndef VOK_CORE_TRIG_H
 #define VOK_CORE_TRIG_H
 
+#include <vok/macros_begin.h>
 #include <vok/types.h>
 
 #ifdef __cplusplus
@@ -37,5 +38,7 @@ TRIG_TRANSFORM(s, float, backward)
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

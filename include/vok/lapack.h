@@ -7,6 +7,7 @@
 #ifndef VOK_LAPACK_H
 #define VOK_LAPACK_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 #ifdef __cplusplus
@@ -35,5 +36,7 @@ extern "C" {
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -11,6 +11,7 @@
 #ifndef VOK_LAPACK_BATCH_H
 #define VOK_LAPACK_BATCH_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 #ifdef __cplusplus
@@ -29,5 +30,7 @@ extern "C" {
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -15,6 +15,7 @@
 #ifndef VOK_POISSON_H
 #define VOK_POISSON_H
 
+#include <vok/macros_begin.h>
 #include <vok/core_trig.h>
 
 #ifdef __cplusplus
@@ -88,5 +89,7 @@ void vok_pdepl_pl_get_max_thread(int64_t* threads, int64_t* more);
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

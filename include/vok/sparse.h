@@ -16,6 +16,7 @@
 #ifndef VOK_SPARSE_H
 #define VOK_SPARSE_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 
 enum {
@@ -92,5 +93,7 @@ typedef struct vok_sparse_handle_i8 vok_sparse_handle_i8;
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -15,6 +15,7 @@
 #ifndef VOK_SPBLAS_H
 #define VOK_SPBLAS_H
 
+#include <vok/macros_begin.h>
 #include <vok/signature.h>
 #include <vok/spblas_names.h>
 
@@ -31,5 +32,7 @@ extern "C" {
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

@@ -3,6 +3,7 @@
 #ifndef VOK_THREADERS_H
 #define VOK_THREADERS_H
 
+#include <vok/macros_begin.h>
 #include <vok/short_types.h>
 #include <vok/signature.h>
 
@@ -57,5 +58,7 @@ int64_t vok_cfft_dsoi_compute_par(void);
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif

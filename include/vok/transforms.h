@@ -12,6 +12,7 @@
 #ifndef VOK_TRANSFORMS_H
 #define VOK_TRANSFORMS_H
 
+#include <vok/macros_begin.h>
 #include <vok/core_dft.h>
 #include <vok/signature.h>
 
@@ -88,5 +89,7 @@ int32_t vok_trans_vok_zimatcopy_square_t_par(void);
 #ifdef __cplusplus
 }
 #endif
+
+#include <vok/macros_end.h>
 
 #endif
