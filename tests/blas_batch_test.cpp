@@ -1,6 +1,8 @@
 // Batches against the same operations one by one.
 #include <vok/blas_batch.h>
 
+#include <array>
+
 #include "blas/threaded.hpp"
 #include "support.hpp"
 
@@ -126,9 +128,10 @@ TYPED_TEST(BlasBatch, StridedProductsCoverTheWholeBatch)
 {
     using T = TypeParam;
     for (const i32 threads : thread_counts)
-        for (const auto& [n, size] : {std::pair<i64, i64>{1, 3000}, {9, 3000}, {60, 5}, {4, 0}}) {
+        for (const auto& [m, n, size] :
+             {std::array<i64, 3>{12, 1, 3000}, {12, 9, 3000}, {12, 60, 5}, {12, 4, 0}, {250'000, 1, 2}}) {
             const ThreadCap cap(threads);
-            const i64 m = 12, k = 10, stride_a = 0, stride_b = k * n, stride_c = m * n + 1;
+            const i64 k = 10, stride_a = 0, stride_b = k * n, stride_c = m * n + 1;
             const auto a = random_values<T>(m * k, 1), b = random_values<T>(size * k * n + 1, 2);
             auto c = random_values<T>(size * stride_c + 1, 3), expected = c;
             const T alpha = value<T>(1, 1), beta = value<T>(2, 0);

@@ -51,18 +51,22 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
         const i64 size = groups.sizes[g], threads = vok_serv_get_max_threads();
         const double work = std::max(work_of(all), 1000.0);  // a call costs something too
 
+        const bool stored = as_stored(all.transa);
+        const i64 a_rows = stored ? all.m : all.k, a_columns = stored ? all.k : all.m;
+
         // Too few products to go round: each is divided by itself, if it is enough for two threads.
         if (size < 2 * threads && work >= 2 * least_work) {
             for (i64 i = first; i < first + size; ++i)
-                threaded::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
-                               all.beta, c[i], all.ldc);
+                if (vectors)
+                    threaded::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
+                else
+                    threaded::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
+                                   all.beta, c[i], all.ldc);
             continue;
         }
         const auto multiply = [&](i64 i) {
-            const bool stored = as_stored(all.transa);
             if (vectors)
-                core::gemv(all.transa, stored ? all.m : all.k, stored ? all.k : all.m, all.alpha, a[i], all.lda, b[i],
-                           1, all.beta, c[i], 1);
+                core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
             else
                 core::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
                            all.beta, c[i], all.ldc);

@@ -1,4 +1,5 @@
-// Clean-up when the layer is unloaded. Loading it runs nothing: everything is set up on first use.
+// Clean-up when the layer is unloaded. Loading it runs nothing: everything is set up on first use. As a library
+// of its own the layer stays loaded once it was (CMakeLists.txt), so this serves plug-ins that have it inside.
 #pragma once
 
 #include <vok/types.h>

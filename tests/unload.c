@@ -1,0 +1,30 @@
+/* A program that loads the library, uses its threads and closes it again. */
+#include <dlfcn.h>
+#include <stdint.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <unistd.h>
+
+typedef void gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,
+                  const double* alpha, const double* a, const int64_t* lda, const double* b, const int64_t* ldb,
+                  const double* beta, double* c, const int64_t* ldc);
+
+int main(int count, char** arguments)
+{
+    const int64_t n = 300;
+    const double one = 1, zero = 0;
+    double *a = calloc(n * n, sizeof *a), *c = calloc(n * n, sizeof *c);
+    for (int64_t i = 0; i < n; ++i) a[i * (n + 1)] = 2;
+    for (int round = 0; round < 3; ++round) {
+        void* library = count > 1 ? dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL) : NULL;
+        gemm* const dgemm = library ? (gemm*)dlsym(library, "vok_blas_dgemm") : NULL;
+        if (!dgemm) return puts("the library can't be loaded"), 1;
+        dgemm("N", "N", &n, &n, &n, &one, a, &n, a, &n, &zero, c, &n);
+        if (c[0] != 4 || c[1] != 0) return puts("wrong product"), 1;
+        dlclose(library);
+        usleep(20000); /* the threads go to sleep meanwhile */
+    }
+    free(a);
+    free(c);
+    return 0;
+}
