@@ -24,17 +24,3 @@
                                                 VOK_JOIN(VOK_LENGTH_TYPES_, __VA_ARGS__));
 #define VOK_FORTRAN_CALL(letters, name, ...) \
     VOK_##letters(VOK_FORTRAN, name)(VOK_LIST(NAMES, __VA_ARGS__) VOK_JOIN(VOK_LENGTHS_, __VA_ARGS__))
-
-extern "C" void openblas_set_num_threads(int);
-
-namespace vok::core {
-
-// The library behind the kernels must work on one thread. It can't be told before it has initialised
-// itself, which may be after our own load-time code; so each kernel makes sure of it when it starts.
-inline void use_one_thread()
-{
-    static const bool told = (openblas_set_num_threads(1), true);
-    (void)told;
-}
-
-}  // namespace vok::core

@@ -1,4 +1,5 @@
 /* A program that loads the library, uses its threads and closes it again. */
+#include <dirent.h>
 #include <dlfcn.h>
 #include <stdint.h>
 #include <stdio.h>
@@ -8,6 +9,15 @@
 typedef void gemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n, const int64_t* k,
                   const double* alpha, const double* a, const int64_t* lda, const double* b, const int64_t* ldb,
                   const double* beta, double* c, const int64_t* ldc);
+
+static int thread_count(void)
+{
+    int threads = 0;
+    DIR* const directory = opendir("/proc/self/task");
+    for (struct dirent* entry; (entry = readdir(directory));) threads += entry->d_name[0] != '.';
+    closedir(directory);
+    return threads;
+}
 
 int main(int count, char** arguments)
 {
@@ -19,6 +29,7 @@ int main(int count, char** arguments)
         void* library = count > 1 ? dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL) : NULL;
         gemm* const dgemm = library ? (gemm*)dlsym(library, "vok_blas_dgemm") : NULL;
         if (!dgemm) return puts("the library can't be loaded"), 1;
+        if (round == 0 && thread_count() != 1) return puts("loading it started threads"), 1;
         dgemm("N", "N", &n, &n, &n, &one, a, &n, a, &n, &zero, c, &n);
         if (c[0] != 4 || c[1] != 0) return puts("wrong product"), 1;
         dlclose(library);

@@ -11,14 +11,12 @@ extern "C" {
     VOK_FORTRAN_ROUTINE(letters, result, name, __VA_ARGS__)                 \
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__)) \
     {                                                                       \
-        vok::core::use_one_thread();                                        \
         return VOK_FORTRAN_CALL(letters, name, __VA_ARGS__);                \
     }
 #define COMPLEX_RESULT(letters, type, name, ...)                                         \
     VOK_FORTRAN_ROUTINE(letters, type, name, __VA_ARGS__)                                \
     void VOK_##letters(VOK_NAME, name)(type * result, VOK_LIST(REFERENCES, __VA_ARGS__)) \
     {                                                                                    \
-        vok::core::use_one_thread();                                                     \
         *result = VOK_FORTRAN_CALL(letters, name, __VA_ARGS__);                          \
     }
 #define OWN(letters, result, name, ...)                                     \

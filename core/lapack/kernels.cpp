@@ -11,7 +11,6 @@ extern "C" {
     VOK_FORTRAN_ROUTINE(letters, result, name, __VA_ARGS__)                 \
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__)) \
     {                                                                       \
-        vok::core::use_one_thread();                                        \
         return VOK_FORTRAN_CALL(letters, name, __VA_ARGS__);                \
     }
 #include <vok/lapack_rows.h>
