@@ -149,6 +149,35 @@ TYPED_TEST(Orthogonal, TallMatricesAreFactoredInParts)
         }
 }
 
+// On one thread LAPACK rejects such calls, and so must several: the blocks would lie outside the arrays.
+TYPED_TEST(Orthogonal, WrongSizesAreRejectedOnEveryThreadCount)
+{
+    using T = TypeParam;
+    constexpr i64 n = 120;
+    std::vector<T> a(4 * n * n), tau(2 * n), work(128 * n);
+    for (const i32 threads : thread_counts) {
+        const ThreadCap cap(threads);
+        struct {
+            i64 k, lda, ldc, info;
+        } const cases[] = {{n + 1, n, n, -5}, {n, n - 1, n, -7}, {n, n, n - 1, -10}};
+        for (const auto& [k, lda, ldc, expected] : cases) {
+            std::vector<T> c(size_t(n * n), T(1));
+            i64 info = 0;
+            testing::internal::CaptureStderr();
+            threaded::ormqr('L', 'N', n, n, k, a.data(), lda, tau.data(), c.data(), ldc, work.data(), i64(work.size()),
+                            &info);
+            EXPECT_NE(testing::internal::GetCapturedStderr(), "");
+            EXPECT_EQ(info, expected);
+            EXPECT_EQ(c, std::vector<T>(size_t(n * n), T(1)));
+        }
+        i64 info = 0;
+        testing::internal::CaptureStderr();
+        threaded::orgqr(n, n + 1, n, a.data(), n, tau.data(), work.data(), i64(work.size()), &info);
+        testing::internal::GetCapturedStderr();
+        EXPECT_EQ(info, -2);
+    }
+}
+
 // What is left of a call when there are no rows, no memory or no such operation.
 TYPED_TEST(Orthogonal, TallMatricesOfNoRowsAndCallsThatCannotRun)
 {
@@ -163,6 +192,8 @@ TYPED_TEST(Orthogonal, TallMatricesOfNoRowsAndCallsThatCannotRun)
     EXPECT_EQ(std::real(t[0]), 2 * n + 5);
     threaded::getsqr(2, n, a.data(), m, t.data(), 500, work.data(), 1, &info);
     EXPECT_EQ(info, -2);
+    threaded::getsqr(m, n, a.data(), m - 1, t.data(), 500, work.data(), 1, &info);
+    EXPECT_EQ(info, -4);
     vok_core_test_fail_allocations_after(0);
     threaded::getsqr(m, n, a.data(), m, t.data(), 500, work.data(), 1, &info);
     EXPECT_EQ(info, -8);
@@ -172,6 +203,10 @@ TYPED_TEST(Orthogonal, TallMatricesOfNoRowsAndCallsThatCannotRun)
     threaded::getsqr(m, n, a.data(), m, t.data(), 500, work.data(), 1, &info);
     ASSERT_EQ(info, 0);
     auto c = before;
+    threaded::gemtsqr('L', 'N', m, n, n + 1, a.data(), m, t.data(), 500, c.data(), m, work.data(), 1, &info);
+    EXPECT_EQ(info, -5);
+    threaded::gemtsqr('L', 'N', m, n, n, a.data(), m, t.data(), 500, c.data(), m - 1, work.data(), 1, &info);
+    EXPECT_EQ(info, -11);
     for (const auto& [side, trans, status] :
          {std::tuple{'L', 'N', -13}, {'L', is_complex<T> ? 'T' : 'C', 0}, {'X', 'N', 0}}) {
         SCOPED_TRACE(testing::Message() << side << trans);

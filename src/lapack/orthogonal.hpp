@@ -111,7 +111,11 @@ void apply_q(Storage storage, const Core& on_one_thread, char side, char trans, 
         return;
     }
 
-    const Crew crew(double(m) * double(n) * double(k) < least_orthogonal_work ? 1 : threads);
+    // The core's routine also reports what is wrong with the sizes.
+    const Reflectors<T> q{storage, left ? m : n, k, a, lda, tau};
+    const bool fits = k <= q.order && lda >= (storage.columns ? q.order : k) && ldc >= m;
+    const bool small = double(m) * double(n) * double(k) < least_orthogonal_work;
+    const Crew crew(small || !fits ? 1 : threads);
     const i64 room = (k + across) * nb;
     const Workspace<T> space(work, lwork, crew.threads() > 1 ? room : 0);
     if (crew.threads() == 1 || !space) {
@@ -121,7 +125,6 @@ void apply_q(Storage storage, const Core& on_one_thread, char side, char trans, 
         return;
     }
 
-    const Reflectors<T> q{storage, left ? m : n, k, a, lda, tau};
     T* const t = space.data();
     T* const panels = t + k * nb;
     run_parallel(q.blocks(), [&](i64 number) { q.form(q.block(number), t); });
@@ -166,7 +169,8 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
     }
     if (tiny) return core::org2r(m, n, k, a, lda, tau, work, info);
 
-    const Crew crew(threads);
+    const bool fits = m >= n && n >= k && k >= 0 && lda >= m;  // or else the core's routine reports it
+    const Crew crew(fits ? threads : 1);
     const Workspace<T> space(work, lwork, crew.threads() > 1 ? needed : 0);
     if (crew.threads() == 1 || !space) {
         core::orgqr(m, n, k, a, lda, tau, work, lwork, info);

@@ -131,8 +131,8 @@ template <class T> void getsqr(i64 m, i64 n, T* a, i64 lda, T* t, i64 tsize, T* 
     std::copy(std::begin(header), std::end(header), t);
     *work = work_size<T>(needed);
     if (tsize == -1 || lwork == -1) return;
-    if (tsize < cut.size()) {
-        *info = -6;
+    if (lda < m || tsize < cut.size()) {
+        *info = lda < m ? -4 : -6;
         return;
     }
     const Workspace<T> space(work, lwork, needed);
@@ -247,6 +247,10 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
     const i64 needed = std::max<i64>(1, lwork_all + lds * cut.n + lds * target.across + slots * (c_block + a_block));
     *work = work_size<T>(needed);
     if (lwork == -1 || *info != 0 || !known) return;
+    if (k > cut.n || lda < cut.rows || ldc < m) {
+        *info = k > cut.n ? -5 : lda < cut.rows ? -7 : -11;
+        return;
+    }
     const Workspace<T> space(work, lwork, needed);
     if (!space) {
         *info = -13;
