@@ -60,3 +60,9 @@
 #undef THREADER
 #undef TRANSFORMS
 #undef TRIG_TRANSFORM
+
+/* Strict compilers complain about macros whose list of parameters may be empty. */
+#ifdef __clang__
+#pragma clang diagnostic push
+#pragma clang diagnostic ignored "-Wpedantic"
+#endif

@@ -1,4 +1,7 @@
 /* See macros_begin.h. */
+#ifdef __clang__
+#pragma clang diagnostic pop
+#endif
 #pragma pop_macro("BATCH")
 #pragma pop_macro("BETWEEN_TYPES")
 #pragma pop_macro("BOTH_BASES")

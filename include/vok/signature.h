@@ -22,6 +22,9 @@
 #ifndef VOK_SIGNATURE_H
 #define VOK_SIGNATURE_H
 
+/* Compilers have __VA_OPT__ in all modes, but strict ones complain about it outside of system headers. */
+#pragma GCC system_header
+
 #include <vok/types.h>
 
 #define VOK_PLAIN(make, name) make(, name)
