@@ -49,7 +49,7 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
         const Product<T> all{transa[g], transb[g], m[g],   n[g],    k[g],    alpha[g], nullptr,
                              lda[g],    nullptr,   ldb[g], beta[g], nullptr, ldc[g]};
         const i64 size = groups.sizes[g], threads = vok_serv_get_max_threads();
-        const double work = std::max(work_of(all), 1000.0);  // a call costs something too
+        const double work = std::max(work_of<T>(all.m, all.n, all.k), 1000.0);  // a call costs something too
 
         const bool stored = as_stored(all.transa);
         const i64 a_rows = stored ? all.m : all.k, a_columns = stored ? all.k : all.m;

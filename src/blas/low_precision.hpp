@@ -1,11 +1,15 @@
 // Products of short numbers and of integers: C is cut into tiles, and the core's kernel computes each.
 #pragma once
 
+#include <vok/core_blas.h>
 #include <vok/core_packed.h>
 
+#include "blas/letters.hpp"
 #include "blas/products.hpp"
 #include "blas/results.hpp"
 #include "blas/tiles.hpp"
+#include "blas/vector.hpp"
+#include "common/buffer.hpp"
 
 namespace vok::blas {
 

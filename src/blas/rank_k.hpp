@@ -158,6 +158,8 @@ template <class Update> bool update_by_chunks(const Update& u, i64 pieces, const
     return true;
 }
 
+constexpr i64 tile_step = 16;
+
 // One of the parts of a side; they start where it suits the kernels.
 constexpr Slice tile_side(i64 n, i64 edge, i64 place)
 {

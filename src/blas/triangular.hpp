@@ -115,7 +115,7 @@ template <class Operation, class T> void apply_to_slice(const Triangular<T>& p, 
 {
     if (p.order() < least_to_halve) return Operation::whole(p, alpha);
     Operation::halves(Halves<T>(p), alpha, apply_to_slice<Operation, T>,
-                      [](const Product<T>& coupling) { multiply_tiles(coupling, 1); });
+                      [](const Product<T>& p) { run_tiles(p.m, p.n, tiles_for(work_of<T>(p.m, p.n, p.k), 1), p); });
 }
 
 template <class Operation, class T> void apply_triangle(const Triangular<T>& p, T alpha)

@@ -1,22 +1,27 @@
-// How many threads a matrix-matrix call is worth, and how many tiles they get.
+// How many threads a matrix-matrix call is worth, and how its result is cut for them.
 #pragma once
 
 #include <vok/service.h>
 
 #include <algorithm>
 
-#include "blas/gemm.hpp"
+#include "common/scalar.hpp"
+#include "common/split.hpp"
 
 namespace vok::blas {
 
-// The multiplications of an m x n x k product, weighed by type as in gemm.
+// Work is counted in multiplications of double precision. This much keeps a thread busy for about 10
+// microseconds, the least that is worth waking it.
+constexpr double least_work = 500'000;
+// Tiles of at least this work keep the kernels near full speed. Several of them for each thread let fast
+// cores take more than slow or busy ones.
+constexpr double tile_work = 5'000'000;
+constexpr double most_tiles_per_thread = 6;
+
+// The multiplications of an m x n x k product, weighed by type.
 template <class T> double work_of(i64 m, i64 n, i64 k)
 {
-    Product<T> product{};
-    product.m = m;
-    product.n = n;
-    product.k = k;
-    return work_of(product);
+    return double(m) * double(n) * double(k) * sizeof(T) / sizeof(double) * (is_complex<T> ? 2 : 1);
 }
 
 // Every thread gets enough to do, or there is only one.
@@ -29,16 +34,23 @@ inline i64 threads_worth(double work)
 // As many tiles as threads, or several for each where they stay large enough for the kernel.
 inline i64 tiles_for(double work, i64 threads)
 {
-    return threads * i64(std::clamp(work / tile_work / double(threads), 1.0, 4.0));
+    return threads * i64(std::clamp(work / tile_work / double(threads), 1.0, most_tiles_per_thread));
 }
 
-// The grid with the squarest tiles: they need the least of A and B for their work.
+struct Grid {
+    i64 rows, columns;  // pieces down and across
+};
+
+// The grid with the squarest tiles, which need the least of A and B for their work; up to a tenth of the
+// tiles may fall away for it.
 constexpr Grid square_grid(i64 m, i64 n, i64 tiles)
 {
     Grid best{1, tiles};
-    for (i64 rows = 2; rows <= tiles; ++rows)
-        if (tiles % rows == 0 && m / rows + n / (tiles / rows) < m / best.rows + n / best.columns)
-            best = {rows, tiles / rows};
+    for (i64 rows = 2; rows <= tiles; ++rows) {
+        const i64 columns = tiles / rows;
+        if (rows * columns * 10 >= tiles * 9 && m / rows + n / columns < m / best.rows + n / best.columns)
+            best = {rows, columns};
+    }
     return best;
 }
 
