@@ -31,7 +31,9 @@ void for_each_tile(i64 m, i64 n, double work, const Compute& compute, i64 height
     const i64 worth = threads_worth(work);
     if (worth == 1) return compute(Slice{0, m}, Slice{0, n});
     const Crew crew(worth);
-    run_tiles(m, n, crew.threads() == 1 ? 1 : tiles_for(work, crew.threads()), compute, height, width);
+    // Even beside other calls a large one is cut a little, for threads that fall idle before it is done.
+    const i64 few = i64(std::clamp(work / (6 * tile_work), 1.0, 8.0));
+    run_tiles(m, n, crew.threads() == 1 ? few : tiles_for(work, crew.threads()), compute, height, width);
 }
 
 // The work of a product that the core's panel kernels compute in W. They take half the time that the unit
