@@ -8,6 +8,7 @@
 #include "blas/diagonal.hpp"
 #include "blas/gemm.hpp"
 #include "blas/letters.hpp"
+#include "blas/small_gemm.hpp"
 #include "blas/threaded.hpp"
 #include "common/crew.hpp"
 #include "common/parallel.hpp"
@@ -35,6 +36,7 @@ template <class Operation> void in_order(const Groups& groups, const Operation& 
 }
 
 constexpr double multiplications_per_nanosecond = 25;  // of a core in double precision
+constexpr i64 tiny = 32;                               // largest size for the core's kernel without a lock
 
 template <class T>
 void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, Integers k, const T* alpha,
@@ -67,6 +69,9 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
         const auto multiply = [&](i64 i) {
             if (vectors)
                 core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
+            else if (std::max({all.m, all.n, all.k}) <= tiny)
+                core::small::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
+                                  all.beta, c[i], all.ldc);
             else
                 core::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
                            all.beta, c[i], all.ldc);

@@ -15,10 +15,10 @@
 
 namespace vok::blas {
 
-// Matrices below this size are through before another thread has woken up.
-constexpr i64 gemv_bytes_per_piece = 256 << 10;
-// From this size on A comes from memory, and how it is read decides the speed.
-constexpr i64 gemv_large_bytes = 16 << 20;
+// The least that a piece reads of A. A matrix with fewer than four such pieces stays with one thread: it often
+// lies in that core's cache, and moving it costs more than it saves.
+constexpr i64 gemv_bytes_per_piece = 1 << 20;
+constexpr i64 gemv_least_pieces = 4;
 // Shorter outputs are not worth cutting into ranges.
 constexpr i64 gemv_shared_from = 200;
 
@@ -75,7 +75,6 @@ template <class T> bool multiply_depth(const VectorProduct<T>& p, i64 pieces)
 // Ranges of y are columns of A when A is transposed, and read well; otherwise they are strips of rows.
 template <class T> bool read_better_by_depth(const VectorProduct<T>& p, i64 pieces)
 {
-    if (p.m * p.n < gemv_large_bytes / i64(sizeof(T))) return false;
     return p.stored() ? p.n >= 64 * pieces : p.n < gemv_shared_from;
 }
 
@@ -85,7 +84,7 @@ void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i6
     const VectorProduct<T> p{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
     const auto multiply_here = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
     const i64 worth = m > 0 && n > 0 ? m * n / (gemv_bytes_per_piece / i64(sizeof(T))) : 0;
-    if (worth < 2) return multiply_here();
+    if (worth < gemv_least_pieces) return multiply_here();
 
     // The machine's cores count here, whatever the calling thread's cap.
     const Crew crew(std::min(worth, i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu()));

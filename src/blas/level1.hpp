@@ -13,7 +13,7 @@
 namespace vok::blas {
 
 // A slice holds this much of one vector; less is through before another thread has woken up.
-constexpr i64 slice_bytes = 128 << 10;
+constexpr i64 slice_bytes = 512 << 10;
 constexpr i64 most_slices = 512;
 
 // How a vector is cut depends on its length and the thread count alone, so that sums don't change with
