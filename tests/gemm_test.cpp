@@ -124,5 +124,27 @@ TYPED_TEST(Gemm, LargeThinMatricesAreReadInWholeColumnsOrLongRows)
     check_vector_product<TypeParam>('N', 300, 16'000, 1, 1);
 }
 
+// Parts of them might fit, so they must be refused before they are cut.
+TYPED_TEST(Gemm, LeadingDimensionsThatAreTooSmallChangeNothing)
+{
+    using T = TypeParam;
+    const ThreadCap cap(8);
+    constexpr i64 n = 300, short_ld = n - 100;
+    const auto a = random_values<T>(n * n, 1), before = random_values<T>(n * n, 2);
+    const auto unchanged = [&](const char* name, const auto& call) {
+        auto c = before;
+        call(c.data());
+        EXPECT_EQ(c, before) << name;
+    };
+    const T* const x = a.data();
+    unchanged("gemm", [&](T* c) { threaded::gemm('N', 'N', n, n, n, T(1), x, short_ld, x, n, T(1), c, n); });
+    unchanged("gemv", [&](T* c) { threaded::gemv('N', n, n, T(1), x, short_ld, x, 1, T(1), c, 1); });
+    unchanged("symm", [&](T* c) { threaded::symm('L', 'L', n, n, T(1), x, short_ld, x, n, T(1), c, n); });
+    unchanged("trmm", [&](T* c) { threaded::trmm('L', 'L', 'N', 'N', n, n, T(1), x, n, c, short_ld); });
+    unchanged("syrk", [&](T* c) { threaded::syrk('L', 'N', n, n, T(1), x, short_ld, T(1), c, n); });
+    unchanged("syr2k", [&](T* c) { threaded::syr2k('L', 'T', n, n, T(1), x, n, x, short_ld, T(1), c, n); });
+    unchanged("gemmt", [&](T* c) { threaded::gemmt('L', 'N', 'N', n, n, T(1), x, short_ld, x, n, T(1), c, n); });
+}
+
 }  // namespace
 }  // namespace vok::test

@@ -90,13 +90,16 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
           T* c, i64 ldc)
 {
     if (m < 1 || n < 1) return;
+    const auto multiply_here = [&] { core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
+    // What the kernel refuses must reach it whole: it might accept the parts.
+    if (lda < (as_stored(transa) ? m : k) || ldb < (as_stored(transb) ? k : n) || ldc < m) return multiply_here();
     if (!is_complex<T> && n == 1 && k > 0 && !strictly_reproducible()) {
         const i64 incx = as_stored(transb) ? 1 : ldb;
         if (as_stored(transa)) return gemv('N', m, k, alpha, a, lda, b, incx, beta, c, 1);
         return gemv('T', k, m, alpha, a, lda, b, incx, beta, c, 1);
     }
     const double work = work_of<T>(m, n, k);
-    if (work < 2 * least_work) return core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+    if (work < 2 * least_work) return multiply_here();
 
     const Product<T> p{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
     const i64 threads = vok_serv_get_max_threads();

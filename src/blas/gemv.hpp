@@ -84,7 +84,7 @@ void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i6
     const VectorProduct<T> p{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
     const auto multiply_here = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
     const i64 worth = m > 0 && n > 0 ? m * n / (gemv_bytes_per_piece / i64(sizeof(T))) : 0;
-    if (worth < gemv_least_pieces) return multiply_here();
+    if (worth < gemv_least_pieces || lda < m) return multiply_here();
 
     // The machine's cores count here, whatever the calling thread's cap.
     const Crew crew(std::min(worth, i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu()));

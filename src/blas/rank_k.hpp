@@ -29,6 +29,7 @@ template <class T> struct Factor {
     {
         return as_stored(trans) ? data + row + depth * ld : data + depth + row * ld;
     }
+    bool fits(i64 rows, i64 depth) const { return ld >= (as_stored(trans) ? rows : depth); }
 };
 
 // Each update knows two ways to compute a part of C from some of k: `triangle` does a block on the
@@ -47,6 +48,7 @@ template <class T, class S> struct RankK {  // C = alpha * A * A' + beta * C
     T* c;
     i64 ldc;
 
+    bool fits() const { return a.fits(n, k) && ldc >= n; }
     void triangle(Slice rows, Slice depth, S beta, T* c, i64 ldc) const
     {
         const T* const part = a.at(rows.first, depth.first);
@@ -71,6 +73,7 @@ template <class T, class S> struct Rank2K {  // C = alpha * A * B' + alpha' * B 
     T* c;
     i64 ldc;
 
+    bool fits() const { return a.fits(n, k) && b.fits(n, k) && ldc >= n; }
     void triangle(Slice rows, Slice depth, S beta, T* c, i64 ldc) const
     {
         const T *const a_part = a.at(rows.first, depth.first), *const b_part = b.at(rows.first, depth.first);
@@ -99,6 +102,7 @@ template <class T> struct GeneralTriangle {  // C = alpha * A * B + beta * C; b 
     T* c;
     i64 ldc;
 
+    bool fits() const { return a.fits(n, k) && b.fits(n, k) && ldc >= n; }
     void triangle(Slice rows, Slice depth, T beta, T* c, i64 ldc) const
     {
         core::gemmt(uplo, a.trans, transb, rows.size, depth.size, alpha, a.at(rows.first, depth.first), a.ld,
@@ -194,7 +198,7 @@ template <class Update> void update_triangle(const Update& u, double work, Chunk
 {
     const auto update_here = [&] { u.triangle({0, u.n}, {0, u.k}, u.beta, u.c, u.ldc); };
     const i64 worth = threads_worth(work);
-    if (worth == 1) return update_here();
+    if (worth == 1 || !u.fits()) return update_here();  // the kernel refuses what doesn't fit
     const Crew crew(worth);
     const i64 threads = crew.threads();
     if (threads == 1) return update_here();

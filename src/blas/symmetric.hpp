@@ -76,11 +76,12 @@ template <class Kind, class T> void multiply_symmetric_tile(const SymmetricProdu
 
 template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>& p)
 {
-    // Letters that name no side or no triangle are for the kernel to refuse.
+    // Unknown letters and sizes that don't fit are for the kernel to refuse.
     const bool known = (p.left() || is(p.side, 'R')) && (is(p.uplo, 'L') || is(p.uplo, 'U'));
+    const bool fits = p.lda >= p.order() && p.ldb >= p.m && p.ldc >= p.m;
     const double work = work_of<T>(p.m, p.n, p.order());
     const i64 worth = threads_worth(work);
-    if (worth == 1 || !known) return Kind::multiply(p);
+    if (worth == 1 || !known || !fits) return Kind::multiply(p);
     const Crew crew(worth);
     if (crew.threads() == 1) return Kind::multiply(p);
 

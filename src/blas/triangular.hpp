@@ -122,8 +122,8 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
 {
     const i64 order = p.order(), right_sides = p.right_sides();
     const i64 threads = threads_worth(work_of<T>(order, right_sides, order) / 2);
-    // With alpha = 0 the kernel only clears B; A may hold anything then.
-    if (threads == 1 || alpha == T(0)) return Operation::whole(p, alpha);
+    // With alpha = 0 the kernel only clears B; A may hold anything then. And it refuses what doesn't fit.
+    if (threads == 1 || alpha == T(0) || p.lda < order || p.ldb < p.m) return Operation::whole(p, alpha);
 
     if (order >= least_to_halve && right_sides / threads < few_right_sides)
         return Operation::halves(Halves<T>(p), alpha, apply_triangle<Operation, T>, [](const Product<T>& c) {
