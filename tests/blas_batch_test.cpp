@@ -144,6 +144,21 @@ TYPED_TEST(BlasBatch, StridedProductsCoverTheWholeBatch)
         }
 }
 
+TYPED_TEST(BlasBatch, ProductsWithoutAlphaOrSizeReadNothing)
+{
+    using T = TypeParam;
+    const i64 n = 5, ld = 5, stride = 25, size = 3, negative = -300;
+    const std::vector<T> a(size_t(stride * size), nan_value<T>());
+    std::vector<T> c(a.size(), T(1));
+    const T zero = 0, one = 1, two = 2;
+    Batch<T>::gemm_strided("N", "N", &negative, &n, &n, &one, a.data(), &ld, &stride, a.data(), &ld, &stride, &two,
+                           c.data(), &ld, &stride, &size);
+    EXPECT_EQ(c, std::vector<T>(a.size(), T(1)));
+    Batch<T>::gemm_strided("N", "N", &n, &n, &n, &zero, a.data(), &ld, &stride, a.data(), &ld, &stride, &two, c.data(),
+                           &ld, &stride, &size);
+    EXPECT_EQ(c, std::vector<T>(a.size(), T(2)));
+}
+
 // Operations on one vector see each other's results in their order.
 TYPED_TEST(BlasBatch, SharedResultsAddUpInOrder)
 {

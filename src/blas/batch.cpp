@@ -66,10 +66,13 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
                                    all.beta, c[i], all.ldc);
             continue;
         }
+        // Their kernel checks nothing, and reads A and B even if alpha is 0.
+        const bool all_tiny = std::min({all.m, all.n, all.k}) >= 0 && std::max({all.m, all.n, all.k}) <= tiny &&
+                              all.alpha != T(0) && all.fits();
         const auto multiply = [&](i64 i) {
             if (vectors)
                 core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
-            else if (std::max({all.m, all.n, all.k}) <= tiny)
+            else if (all_tiny)
                 core::small::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
                                   all.beta, c[i], all.ldc);
             else

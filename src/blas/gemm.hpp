@@ -29,6 +29,8 @@ template <class T> struct Product {
     T* c;
     i64 ldc;
 
+    // Whether the leading dimensions are large enough.
+    bool fits() const { return lda >= (as_stored(transa) ? m : k) && ldb >= (as_stored(transb) ? k : n) && ldc >= m; }
     const T* a_at(i64 row, i64 depth) const
     {
         return as_stored(transa) ? a + row + depth * lda : a + depth + row * lda;
@@ -90,9 +92,10 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
           T* c, i64 ldc)
 {
     if (m < 1 || n < 1) return;
+    const Product<T> p{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
     const auto multiply_here = [&] { core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
     // What the kernel refuses must reach it whole: it might accept the parts.
-    if (lda < (as_stored(transa) ? m : k) || ldb < (as_stored(transb) ? k : n) || ldc < m) return multiply_here();
+    if (!p.fits()) return multiply_here();
     if (!is_complex<T> && n == 1 && k > 0 && !strictly_reproducible()) {
         const i64 incx = as_stored(transb) ? 1 : ldb;
         if (as_stored(transa)) return gemv('N', m, k, alpha, a, lda, b, incx, beta, c, 1);
@@ -101,7 +104,6 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
     const double work = work_of<T>(m, n, k);
     if (work < 2 * least_work) return multiply_here();
 
-    const Product<T> p{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
     const i64 threads = vok_serv_get_max_threads();
     if (worth_chunks(p, threads) && !strictly_reproducible() && multiply_chunks(p, threads)) return;
     for_each_tile(m, n, work, p);
