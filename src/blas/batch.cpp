@@ -36,7 +36,6 @@ template <class Operation> void in_order(const Groups& groups, const Operation& 
 }
 
 constexpr double multiplications_per_nanosecond = 25;  // of a core in double precision
-constexpr i64 tiny = 32;                               // largest size for the core's kernel without a lock
 
 template <class T>
 void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, Integers k, const T* alpha,
@@ -66,22 +65,22 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
                                    all.beta, c[i], all.ldc);
             continue;
         }
-        // Their kernel checks nothing, and reads A and B even if alpha is 0.
-        const bool all_tiny = std::min({all.m, all.n, all.k}) >= 0 && std::max({all.m, all.n, all.k}) <= tiny &&
-                              all.alpha != T(0) && all.fits();
+        const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
+        const Crew crew(std::min(threads, pieces_lasting(nanoseconds, size, threads)));
+        const i64 pieces = pieces_lasting(nanoseconds, size, crew.threads());
+        // The kernel without a lock checks nothing, and reads A and B even if alpha is 0.
+        const bool without_lock = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&
+                                  std::max({all.m, all.n, all.k}) <= (pieces > 1 ? 32 : 8);
         const auto multiply = [&](i64 i) {
             if (vectors)
                 core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
-            else if (all_tiny)
+            else if (without_lock)
                 core::small::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
                                   all.beta, c[i], all.ldc);
             else
                 core::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
                            all.beta, c[i], all.ldc);
         };
-        const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
-        const Crew crew(std::min(threads, pieces_lasting(nanoseconds, size, threads)));
-        const i64 pieces = pieces_lasting(nanoseconds, size, crew.threads());
         run_parallel(pieces, [&](i64 piece) {
             const Slice s = slice_even(size, pieces, piece);
             for (i64 i = s.first; i < s.first + s.size; ++i) multiply(first + i);
