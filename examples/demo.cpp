@@ -1,24 +1,41 @@
 // What the library is for, in one table: routines on one thread and on all, with the result checked.
 #include <vok/core_blas.h>
 #include <vok/service.h>
+#include <vok/sparse.h>
+#include <vok/transforms.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <complex>
 #include <cstdio>
 #include <functional>
+#include <random>
+#include <utility>
 #include <vector>
 
 #include "blas/threaded.hpp"
+#include "lapack/threaded.hpp"
 
+using vok::i32;
 using vok::i64;
+namespace threaded = vok::threaded;
 
 namespace {
 
-double seconds(const std::function<void()>& call)
+std::vector<double> numbers(i64 n)
+{
+    std::mt19937 random;
+    std::vector<double> values(static_cast<size_t>(n));
+    for (double& value : values) value = double(random()) / double(std::mt19937::max()) - 0.5;
+    return values;
+}
+
+double best_of_three(const std::function<void()>& prepare, const std::function<void()>& call)
 {
     double best = 1e9;
     for (int run = 0; run < 3; ++run) {
+        prepare();
         const auto start = std::chrono::steady_clock::now();
         call();
         best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
@@ -26,59 +43,87 @@ double seconds(const std::function<void()>& call)
     return best;
 }
 
-std::vector<double> numbers(i64 n)
+// Runs `call` with one thread and with all; both must leave the same result. `prepare` isn't timed.
+void row(const char* what, const std::function<void()>& prepare, const std::function<void()>& call,
+         const std::function<std::vector<double>()>& result)
 {
-    std::vector<double> values(static_cast<size_t>(n));
-    for (i64 i = 0; i < n; ++i) values[size_t(i)] = double((i * 7919 + 13) % 1000) / 1000 - 0.3;
-    return values;
+    vok_serv_set_num_threads_local(1);
+    const double one = best_of_three(prepare, call);
+    const std::vector<double> expected = result();
+    vok_serv_set_num_threads_local(0);
+    const double all = best_of_three(prepare, call);
+    const std::vector<double> found = result();
+
+    double largest = 0;
+    for (const double value : expected) largest = std::max(largest, std::abs(value));
+    bool same = largest > 0 && found.size() == expected.size();
+    for (size_t i = 0; same && i < found.size(); ++i) same = std::abs(found[i] - expected[i]) <= 1e-9 * largest;
+    std::printf("%-46s %8.1f ms %8.1f ms %7.1fx   %s\n", what, one * 1e3, all * 1e3, one / all,
+                same ? "same result" : "DIFFERENT RESULT");
 }
 
-// Runs a routine on one thread and on all of them; both must find the same result.
-void row(const char* what, std::vector<double>& result, const std::function<void()>& single,
-         const std::function<void()>& threaded)
+void dense_rows()
 {
-    const double one = seconds(single);
-    const std::vector<double> expected = result;
-    std::ranges::fill(result, std::nan(""));
-    const double all = seconds(threaded);
-    double largest = 0, difference = 0;
-    for (size_t i = 0; i < result.size(); ++i) {
-        largest = std::max(largest, std::abs(expected[i]));
-        if (!(std::abs(result[i] - expected[i]) <= difference)) difference = std::abs(result[i] - expected[i]);
+    const i64 n = 2000;
+    const auto a = numbers(n * n), b = numbers(n * n);
+    std::vector<double> c(a.size());
+    const auto result = [&] { return c; };
+    row(
+        "matrix product, 2000 x 2000", [&] { std::ranges::fill(c, std::nan("")); },
+        [&] { threaded::gemm('N', 'N', n, n, n, 1.0, a.data(), n, b.data(), n, 0.0, c.data(), n); }, result);
+    std::vector<i64> pivots(static_cast<size_t>(n));
+    i64 info;
+    row(
+        "LU factorization, 2000 x 2000", [&] { c = a; },
+        [&] { threaded::getrf(n, n, c.data(), n, pivots.data(), &info); }, result);
+}
+
+void transform_row()
+{
+    const i64 lengths[] = {256, 256, 256};
+    const std::vector<double> before = numbers(2 * 256 * 256 * 256);
+    std::vector<double> data;
+    vok_dft_descriptor* cube = vok_dft_create_descriptor(3, lengths, 0, VOK_DFT_IN_PLACE, vok_dft_bless_node_thr);
+    if (!cube || vok_dft_commit_node_d_c2c_md_omp(cube->node) != 0) return;
+    row(
+        "Fourier transform, 256 x 256 x 256 complex", [&] { data = before; },
+        [&] { vok_dft_compute_forward_z_par(cube, reinterpret_cast<vok_complex16*>(data.data()), nullptr); },
+        [&] { return data; });
+    vok_dft_free_descriptor(cube);
+}
+
+// Ten entries in each row, at irregular places.
+void sparse_row()
+{
+    const i32 n = 500'000, per_row = 10;
+    std::mt19937 random;
+    std::vector<i32> starts{0}, columns;
+    for (i32 i = 0; i < n; ++i) {
+        for (i32 j = 0; j < per_row; ++j) columns.push_back(i32(random() % unsigned(n)));
+        starts.push_back(i32(columns.size()));
     }
-    std::printf("%-44s %9.2f ms %9.2f ms %7.1fx   %s\n", what, one * 1e3, all * 1e3, one / all,
-                difference <= 1e-10 * largest ? "same result" : "DIFFERENT RESULT");
+    std::vector<double> values = numbers(i64(columns.size()));
+    vok_sparse_handle_i4 *by_rows = nullptr, *by_columns = nullptr;
+    vok_sparse_d_create_csr_i4(&by_rows, 0, n, n, starts.data(), starts.data() + 1, columns.data(), values.data());
+    row(
+        "sparse rows to columns, 5 million entries", [&] { vok_sparse_destroy_i4(std::exchange(by_columns, nullptr)); },
+        [&] { vok_sparse_convert_csc_i4(by_rows, VOK_SPARSE_NON_TRANSPOSE, &by_columns); },
+        [&] {
+            i32 indexing, rows, width, *first, *last, *indices;
+            double* entries = nullptr;
+            vok_sparse_d_export_csc_i4(by_columns, &indexing, &rows, &width, &first, &last, &indices, &entries);
+            return entries ? std::vector<double>(entries, entries + values.size()) : std::vector<double>();
+        });
+    vok_sparse_destroy_i4(by_columns);
+    vok_sparse_destroy_i4(by_rows);
 }
 
 }  // namespace
 
 int main()
 {
-    namespace core = vok::core;
-    namespace threaded = vok::threaded;
-    std::printf("%-44s %12s %9d threads  speed-up\n", "", "1 thread", vok_serv_get_max_threads());
-
-    const i64 n = 2000;
-    const auto a = numbers(n * n), b = numbers(n * n);
-    std::vector<double> c(size_t(n * n));
-    row(
-        "matrix product, 2000 x 2000", c,
-        [&] { core::gemm('N', 'N', n, n, n, 1.0, a.data(), n, b.data(), n, 0.0, c.data(), n); },
-        [&] { threaded::gemm('N', 'N', n, n, n, 1.0, a.data(), n, b.data(), n, 0.0, c.data(), n); });
-
-    std::vector<double> small(100 * 100);
-    row(
-        "long inner product, 100 x 100 from 40000", small,
-        [&] { core::gemm('T', 'N', 100, 100, 40000, 1.0, a.data(), 40000, b.data(), 40000, 0.0, small.data(), 100); },
-        [&] {
-            threaded::gemm('T', 'N', 100, 100, 40000, 1.0, a.data(), 40000, b.data(), 40000, 0.0, small.data(), 100);
-        });
-
-    const i64 wide = 8000;
-    const auto matrix = numbers(wide * wide), x = numbers(wide);
-    std::vector<double> y(static_cast<size_t>(wide));
-    row(
-        "matrix times vector, 8000 x 8000", y,
-        [&] { core::gemv('N', wide, wide, 1.0, matrix.data(), wide, x.data(), 1, 0.0, y.data(), 1); },
-        [&] { threaded::gemv('N', wide, wide, 1.0, matrix.data(), wide, x.data(), 1, 0.0, y.data(), 1); });
+    std::printf("%-46s %11s %3d threads speed-up\n", "", "1 thread", vok_serv_get_max_threads());
+    dense_rows();
+    transform_row();
+    sparse_row();
 }
