@@ -124,8 +124,8 @@ TYPED_TEST(Gemm, LargeThinMatricesAreReadInWholeColumnsOrLongRows)
     check_vector_product<TypeParam>('N', 300, 16'000, 1, 1);
 }
 
-// Parts of them might fit, so they must be refused before they are cut.
-TYPED_TEST(Gemm, LeadingDimensionsThatAreTooSmallChangeNothing)
+// Parts of a call might be accepted, so it must be refused before it is cut.
+TYPED_TEST(Gemm, WrongArgumentsChangeNothing)
 {
     using T = TypeParam;
     const ThreadCap cap(8);
@@ -138,6 +138,10 @@ TYPED_TEST(Gemm, LeadingDimensionsThatAreTooSmallChangeNothing)
     };
     const T* const x = a.data();
     unchanged("gemm", [&](T* c) { threaded::gemm('N', 'N', n, n, n, T(1), x, short_ld, x, n, T(1), c, n); });
+    unchanged("gemm, chunks", [&](T* c) { threaded::gemm('N', 'X', 70, 70, 1200, T(1), x, 70, x, 70, T(1), c, n); });
+    unchanged("syrk, chunks", [&](T* c) { threaded::syrk('X', 'N', 30, 3000, T(1), x, 30, T(1), c, n); });
+    if constexpr (is_complex<T>)
+        unchanged("syrk, conjugated", [&](T* c) { threaded::syrk('L', 'C', n, n, T(1), x, n, T(1), c, n); });
     unchanged("gemv", [&](T* c) { threaded::gemv('N', n, n, T(1), x, short_ld, x, 1, T(1), c, 1); });
     unchanged("symm", [&](T* c) { threaded::symm('L', 'L', n, n, T(1), x, short_ld, x, n, T(1), c, n); });
     unchanged("trmm", [&](T* c) { threaded::trmm('L', 'L', 'N', 'N', n, n, T(1), x, n, c, short_ld); });

@@ -29,8 +29,12 @@ template <class T> struct Product {
     T* c;
     i64 ldc;
 
-    // Whether the leading dimensions are large enough.
-    bool fits() const { return lda >= (as_stored(transa) ? m : k) && ldb >= (as_stored(transb) ? k : n) && ldc >= m; }
+    // Whether the kernel takes these letters and leading dimensions.
+    bool fits() const
+    {
+        return is_operation(transa) && is_operation(transb) && lda >= (as_stored(transa) ? m : k) &&
+               ldb >= (as_stored(transb) ? k : n) && ldc >= m;
+    }
     const T* a_at(i64 row, i64 depth) const
     {
         return as_stored(transa) ? a + row + depth * lda : a + depth + row * lda;

@@ -39,6 +39,13 @@ template <class T, class Beta> constexpr char mirror_of(char trans)
     return !as_stored(trans) ? 'N' : std::is_same_v<T, Beta> ? 'T' : 'C';
 }
 
+// Complex symmetric updates know no conjugation, and Hermitian ones no plain transposition.
+template <class T, class Beta> constexpr bool suits_update(char trans)
+{
+    if (!is_complex<T> || as_stored(trans)) return is_operation(trans);
+    return is(trans, std::is_same_v<T, Beta> ? 'T' : 'C');
+}
+
 template <class T, class S> struct RankK {  // C = alpha * A * A' + beta * C
     char uplo;
     i64 n, k;
@@ -48,7 +55,7 @@ template <class T, class S> struct RankK {  // C = alpha * A * A' + beta * C
     T* c;
     i64 ldc;
 
-    bool fits() const { return a.fits(n, k) && ldc >= n; }
+    bool fits() const { return suits_update<T, S>(a.trans) && a.fits(n, k) && ldc >= n; }
     void triangle(Slice rows, Slice depth, S beta, T* c, i64 ldc) const
     {
         const T* const part = a.at(rows.first, depth.first);
@@ -73,7 +80,7 @@ template <class T, class S> struct Rank2K {  // C = alpha * A * B' + alpha' * B 
     T* c;
     i64 ldc;
 
-    bool fits() const { return a.fits(n, k) && b.fits(n, k) && ldc >= n; }
+    bool fits() const { return suits_update<T, S>(a.trans) && a.fits(n, k) && b.fits(n, k) && ldc >= n; }
     void triangle(Slice rows, Slice depth, S beta, T* c, i64 ldc) const
     {
         const T *const a_part = a.at(rows.first, depth.first), *const b_part = b.at(rows.first, depth.first);
@@ -102,7 +109,10 @@ template <class T> struct GeneralTriangle {  // C = alpha * A * B + beta * C; b 
     T* c;
     i64 ldc;
 
-    bool fits() const { return a.fits(n, k) && b.fits(n, k) && ldc >= n; }
+    bool fits() const
+    {
+        return is_operation(a.trans) && is_operation(transb) && a.fits(n, k) && b.fits(n, k) && ldc >= n;
+    }
     void triangle(Slice rows, Slice depth, T beta, T* c, i64 ldc) const
     {
         core::gemmt(uplo, a.trans, transb, rows.size, depth.size, alpha, a.at(rows.first, depth.first), a.ld,
@@ -198,7 +208,8 @@ template <class Update> void update_triangle(const Update& u, double work, Chunk
 {
     const auto update_here = [&] { u.triangle({0, u.n}, {0, u.k}, u.beta, u.c, u.ldc); };
     const i64 worth = threads_worth(work);
-    if (worth == 1 || !u.fits()) return update_here();  // the kernel refuses what doesn't fit
+    const bool known = is(u.uplo, 'U') || is(u.uplo, 'L');
+    if (worth == 1 || !known || !u.fits()) return update_here();  // the kernel refuses what doesn't fit
     const Crew crew(worth);
     const i64 threads = crew.threads();
     if (threads == 1) return update_here();
