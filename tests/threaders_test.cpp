@@ -61,6 +61,8 @@ TEST(VectorMath, PartsSeeTheCallersSettingsAndGiveBackOneStatus)
 
 TEST(VectorMath, MissingFunctionsEndTheProcess)
 {
+    // In a fresh process: a copy of this one would lack the scheduler's threads, but not the locks they hold.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     void* slot;
     i32 loaded;
     const auto load = [&](void* module) {
