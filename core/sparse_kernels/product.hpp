@@ -37,7 +37,8 @@ void multiply_lines(const View& a, const Form& form, i64 first, i64 last, T alph
         if constexpr (way != Way::gather)
             for (int c = 0; c < width; ++c) scaled[c] = times(mirrored_alpha, x(row, column + c));
 
-        const auto take = [&](i64 j, T value, int lane) {
+        const auto take = [&](i64 j, T value, int lane) __attribute__((always_inline))
+        {
             if constexpr (way != Way::scatter)
                 for (int c = 0; c < width; ++c)
                     sum[lane % sums][c] += times(conjugate(value, form.conjugate), x(j, column + c));
@@ -78,6 +79,12 @@ template <class View, class X, class Y, class T>
 void multiply_share(const View& a, const Form& form, i64 first, i64 last, T alpha, const X& x, T beta, const Y& y,
                     i64 n)
 {
+    if constexpr (is_csr<View> && std::is_same_v<X, ByColumns<const T>>)
+        if (form.kind == Kind::general && !form.transpose && !form.conjugate && n == 1) {
+            for (i64 row = first; row < last; ++row)
+                y(row, 0) = updated(times(alpha, a.times_vector(row, &x(0, 0))), beta, y(row, 0));
+            return;
+        }
     const auto run = [&](auto way, auto triangle) {
         multiply_columns<way(), triangle()>(a, form, first, last, alpha, x, beta, y, n);
     };

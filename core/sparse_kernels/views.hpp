@@ -55,6 +55,35 @@ template <class T, class I> struct Csr {
 
     template <class F> void each(i64 row, const F& f) const { run(begin(row), end(row), f); }
 
+    // A row times a vector, in four sums; the product that is asked for most.
+    [[gnu::always_inline]] T times_vector(i64 row, const T* x) const
+    {
+        constexpr i64 ahead = 512;  // as in run()
+        i64 p = begin(row);
+        const i64 end = this->end(row);
+        x -= base;
+        T a = 0, b = 0, c = 0, d = 0;  // not an array: that would become gather instructions, which are slower
+        const auto add_four = [&](i64 q) __attribute__((always_inline))
+        {
+            a += times(values[q], x[indices[q]]);
+            b += times(values[q + 1], x[indices[q + 1]]);
+            c += times(values[q + 2], x[indices[q + 2]]);
+            d += times(values[q + 3], x[indices[q + 3]]);
+        };
+        for (; p + 8 <= end; p += 8) {
+            __builtin_prefetch(values + p + ahead);
+            __builtin_prefetch(indices + p + ahead);
+            add_four(p);
+            add_four(p + 4);
+        }
+        if (p + 4 <= end) {
+            add_four(p);
+            p += 4;
+        }
+        for (; p < end; ++p) a += times(values[p], x[indices[p]]);
+        return (a + b) + (c + d);
+    }
+
     template <class F> void run(i64 p, i64 end, const F& f) const
     {
         // The processor's own prefetching stops at every page, and short rows don't hide that.
@@ -70,6 +99,9 @@ template <class T, class I> struct Csr {
         for (; p < end; ++p) f(indices[p] - base, values[p], 0);
     }
 };
+
+template <class View> constexpr bool is_csr = false;
+template <class T, class I> constexpr bool is_csr<Csr<T, I>> = true;
 
 // Compressed rows of square blocks, each stored by rows when the indices count from 0, else by columns.
 // Rows and columns are those of single values.
