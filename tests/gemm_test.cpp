@@ -115,11 +115,13 @@ TYPED_TEST(Gemm, VectorProductsTakeAnyIncrement)
                 for (const i64 incy : {2, -1}) check_vector_product<TypeParam>(trans, m, n, incx, incy);
 }
 
-TYPED_TEST(Gemm, LargeThinMatricesAreReadInWholeColumnsOrLongRows)
+TYPED_TEST(Gemm, LargeMatricesAreSharedByRangesOrByDepth)
 {
     vok_thread_test_set_topology(1, 3, 3);
     check_vector_product<TypeParam>('N', 300, 16'000, -1, -2);
     check_vector_product<TypeParam>('C', 30'000, 150, -2, 1);
+    check_vector_product<TypeParam>('N', 6100, 550, 1, -2);  // in ranges of y
+    check_vector_product<TypeParam>('T', 6100, 550, -1, 1);
     vok_core_test_fail_allocations_after(0);
     check_vector_product<TypeParam>('N', 300, 16'000, 1, 1);
 }

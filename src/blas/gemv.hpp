@@ -15,10 +15,10 @@
 
 namespace vok::blas {
 
-// The least that a piece reads of A. A matrix with fewer than four such pieces stays with one thread: it often
+// The least that a piece reads of A. A matrix with few such pieces stays with one thread: it often
 // lies in that core's cache, and moving it costs more than it saves.
 constexpr i64 gemv_bytes_per_piece = 1 << 20;
-constexpr i64 gemv_least_pieces = 4;
+constexpr i64 gemv_least_pieces = 12;
 // Shorter outputs are not worth cutting into ranges.
 constexpr i64 gemv_shared_from = 200;
 
@@ -89,7 +89,7 @@ void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i6
     // The machine's cores count here, whatever the calling thread's cap.
     const Crew crew(std::min(worth, i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu()));
     if (crew.threads() == 1) return multiply_here();
-    const i64 pieces = std::min(worth, 2 * crew.threads());
+    const i64 pieces = std::min(worth, 4 * crew.threads());
     if (!strictly_reproducible() && read_better_by_depth(p, pieces) && multiply_depth(p, pieces)) return;
     if (p.length() < gemv_shared_from) return multiply_here();
     multiply_ranges(p, pieces);
