@@ -78,7 +78,8 @@ TYPED_TEST(Orthogonal, GeneratedColumnsAreOrthogonalAndGiveTheMatrixBack)
 {
     using T = TypeParam;
     for (const i32 threads : thread_counts)
-        for (const auto& [m, n, k] : {std::array<i64, 3>{300, 110, 110}, {300, 200, 70}, {40, 40, 20}, {90, 90, 0}}) {
+        for (const auto& [m, n, k] :
+             {std::array<i64, 3>{500, 210, 210}, {600, 300, 120}, {90, 70, 50}, {40, 40, 20}, {90, 90, 0}}) {
             SCOPED_TRACE(testing::Message() << m << ' ' << n << ' ' << k);
             const ThreadCap cap(threads);
             const auto a = random_values<T>(m * k, 1);

@@ -17,7 +17,7 @@ namespace vok::lapack {
 
 constexpr i64 reflectors_per_block = 32;
 // Multiplications below which the core's routine on one thread is faster.
-constexpr double least_orthogonal_work = 1e6;
+constexpr double least_orthogonal_work = 1e6, least_generated_work = 2e7;
 
 // The caller's workspace if it is long enough, or else one of our own.
 template <class T> class Workspace {
@@ -170,7 +170,8 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
     if (tiny) return core::org2r(m, n, k, a, lda, tau, work, info);
 
     const bool fits = m >= n && n >= k && k >= 0 && lda >= m;  // or else the core's routine reports it
-    const Crew crew(fits ? threads : 1);
+    const bool worth = double(m) * double(n) * double(k) >= least_generated_work;
+    const Crew crew(worth && fits ? threads : 1);
     const Workspace<T> space(work, lwork, crew.threads() > 1 ? needed : 0);
     if (crew.threads() == 1 || !space) {
         core::orgqr(m, n, k, a, lda, tau, work, lwork, info);

@@ -46,13 +46,17 @@ struct TallCut {
     i64 factors(i64 part, i64 block) const { return words + n + part * factors_of_part() + block * n; }
 };
 
+// Multiplications below which one thread is faster.
+constexpr double least_tall_work = 4e6;
+
 template <class T> TallCut choose_cut(i64 m, i64 n, i64 threads)
 {
-    constexpr i64 block_bytes = 256 << 10, most_block_rows = 10'000, least_rows_per_column = 4;
+    constexpr i64 block_bytes = 1 << 20, most_block_rows = 10'000, least_rows_per_column = 4;
     TallCut cut{m, n, 0, 1};
     // Parts beyond the thread count let fast cores take more, while they are much taller than wide.
     const i64 most_parts = n < 1 ? 1 : std::min(4 * threads, m / (least_rows_per_column * n));
-    if (threads > 1 && most_parts >= 2) cut.parts = most_parts;
+    const bool large = double(m) * double(n) * double(n) >= least_tall_work;
+    if (threads > 1 && most_parts >= 2 && large) cut.parts = most_parts;
     const i64 in_cache = block_bytes / i64(sizeof(T)) / std::max<i64>(n, 1);
     cut.block_rows = std::max(std::min(cut.parts == 1 ? m : std::max(in_cache, 4 * n), most_block_rows), n + 1);
     return cut;
