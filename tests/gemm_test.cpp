@@ -152,5 +152,22 @@ TYPED_TEST(Gemm, WrongArgumentsChangeNothing)
     unchanged("gemmt", [&](T* c) { threaded::gemmt('L', 'N', 'N', n, n, T(1), x, short_ld, x, n, T(1), c, n); });
 }
 
+// The kernel refuses these calls, and no thread may add anything to y all the same.
+TYPED_TEST(Gemm, RefusedVectorProductsLeaveTheResult)
+{
+    using T = TypeParam;
+    vok_thread_test_set_topology(1, 3, 3);
+    const i64 m = 300, n = 16'000;
+    const std::vector<T> a(size_t(m * n), T(1)), x(size_t(n), T(1)), before(size_t(n), T(7));
+    const auto check = [&](char trans, i64 incx, i64 incy) {
+        auto y = before;
+        threaded::gemv(trans, m, n, T(1), a.data(), m, x.data(), incx, T(1), y.data(), incy);
+        EXPECT_EQ(y, before) << trans << ' ' << incx << ' ' << incy;
+    };
+    check('X', 1, 1);
+    check('N', 0, 1);
+    check('N', 1, 0);
+}
+
 }  // namespace
 }  // namespace vok::test

@@ -71,7 +71,7 @@ TEST(RunParallel, KeepsOtherWorkOutOfAWaitingThread)
 
 TEST(Slices, CoverEverythingOnceInOrder)
 {
-    for (const auto rule : {slice_even, slice_ceil, slice_floor})
+    for (const auto rule : {slice_even, slice_ceil})
         for (const i64 n : {0, 1, 7, 100, 1001})
             for (const i64 pieces : {1, 3, 8, 64}) {
                 i64 next = 0;

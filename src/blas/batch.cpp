@@ -22,8 +22,6 @@ namespace {
 struct Groups {
     i64 count;
     Integers sizes;
-
-    bool single() const { return count == 1 && sizes[0] == 1; }
 };
 
 // Calls operation(group, number) for all operations, numbered through the groups. One is complete before the

@@ -34,6 +34,8 @@ template <class T> struct VectorProduct {
     T* y;
     i64 incy;
 
+    // Whether the kernel takes the call. What it refuses must reach it whole: partial results would be garbage.
+    bool fits() const { return is_operation(trans) && lda >= m && incx != 0 && incy != 0; }
     bool stored() const { return as_stored(trans); }
     i64 length() const { return stored() ? m : n; }
     i64 depth() const { return stored() ? n : m; }
@@ -84,7 +86,7 @@ void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i6
     const VectorProduct<T> p{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
     const auto multiply_here = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
     const i64 worth = m > 0 && n > 0 ? m * n / (gemv_bytes_per_piece / i64(sizeof(T))) : 0;
-    if (worth < gemv_least_pieces || lda < m) return multiply_here();
+    if (worth < gemv_least_pieces || !p.fits()) return multiply_here();
 
     // The machine's cores count here, whatever the calling thread's cap.
     const Crew crew(std::min(worth, i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu()));

@@ -43,11 +43,4 @@ constexpr Slice slice_ceil(i64 n, i64 pieces, i64 piece)
     return {first, std::min(share, n - first)};
 }
 
-// Shares of floor(n / pieces); the last piece takes the rest as well.
-constexpr Slice slice_floor(i64 n, i64 pieces, i64 piece)
-{
-    const i64 share = n / pieces, first = piece * share;
-    return {first, piece == pieces - 1 ? n - first : share};
-}
-
 }  // namespace vok
