@@ -26,17 +26,7 @@ namespace api {
     {                                                                    \
         return VOK_SPARSE_##letters(name)(VOK_LIST(NAMES, __VA_ARGS__)); \
     }
-#define VOK_INDEX_FILE <vok/sparse_handle.inc>
-#include <vok/each_index.h>
-#undef VOK_INDEX_FILE
-#define VOK_INDEX_FILE <vok/sparse_convert.inc>
-#include <vok/each_index.h>
-#undef VOK_INDEX_FILE
-#define VOK_INDEX_FILE <vok/sparse_change.inc>
-#include <vok/each_index.h>
-#undef VOK_INDEX_FILE
-#undef ROUTINE
-#undef HANDLE
+#include <vok/sparse_rows.h>
 #undef TYPE_P
 #undef TYPE_PLAIN
 

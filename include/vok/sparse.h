@@ -78,17 +78,7 @@ typedef struct vok_sparse_handle_i8 vok_sparse_handle_i8;
 #define HANDLE VOK_SPARSE_PLAIN(handle)
 
 #define ROUTINE(letters, result, name, ...) result VOK_SPARSE_##letters(name)(VOK_LIST(VALUES, __VA_ARGS__));
-#define VOK_INDEX_FILE <vok/sparse_handle.inc>
-#include <vok/each_index.h>
-#undef VOK_INDEX_FILE
-#define VOK_INDEX_FILE <vok/sparse_convert.inc>
-#include <vok/each_index.h>
-#undef VOK_INDEX_FILE
-#define VOK_INDEX_FILE <vok/sparse_change.inc>
-#include <vok/each_index.h>
-#undef VOK_INDEX_FILE
-#undef ROUTINE
-#undef HANDLE
+#include <vok/sparse_rows.h>
 
 #ifdef __cplusplus
 }
