@@ -9,9 +9,10 @@ PRESET = release
 BUILD = build/$(PRESET)
 JOBS := $(shell nproc)
 
-.PHONY: demo test bench build sanitize packages clean
+.PHONY: demo test bench build sanitize configured packages clean
 
-demo: build
+demo: configured
+	@cmake --build $(BUILD) -j $(JOBS) --target demo
 	@$(BUILD)/examples/demo
 
 test: build
@@ -23,9 +24,11 @@ bench: build
 sanitize:
 	@$(MAKE) --no-print-directory test PRESET=sanitize
 
-build: packages
-	@test -f $(BUILD)/build.ninja || cmake --preset $(PRESET) -G Ninja
+build: configured
 	@cmake --build $(BUILD) -j $(JOBS)
+
+configured: packages
+	@test -f $(BUILD)/build.ninja || cmake --preset $(PRESET) -G Ninja
 
 packages:
 	@tools/install-packages

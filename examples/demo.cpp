@@ -14,8 +14,8 @@
 #include <utility>
 #include <vector>
 
-#include "blas/threaded.hpp"
-#include "lapack/threaded.hpp"
+#include "layer/blas/threaded.hpp"
+#include "layer/lapack/threaded.hpp"
 
 using vok::i32;
 using vok::i64;

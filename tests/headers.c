@@ -22,10 +22,10 @@
 #include <vok/poisson.h>
 #include <vok/service.h>
 #include <vok/short_types.h>
-#include <vok/signature.h>
+#include <vok/rows/signature.h>
 #include <vok/sparse.h>
 #include <vok/spblas.h>
-#include <vok/spblas_names.h>
+#include <vok/rows/spblas_names.h>
 #include <vok/threaders.h>
 #include <vok/transforms.h>
 #include <vok/types.h>

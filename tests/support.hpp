@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "service/threads.hpp"
+#include "layer/service/threads.hpp"
 #include "values.hpp"
 
 namespace vok::test {

@@ -7,8 +7,8 @@
 #ifndef VOK_BLAS_H
 #define VOK_BLAS_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -24,12 +24,12 @@ extern "C" {
     ROUTINE(letters, result, name##_direct, __VA_ARGS__)
 #define OWN ROUTINE
 #define LAYER ROUTINE
-#include <vok/blas_rows.h>
+#include <vok/rows/blas_rows.h>
 
 #ifdef __cplusplus
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

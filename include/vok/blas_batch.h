@@ -14,8 +14,8 @@
 #ifndef VOK_BLAS_BATCH_H
 #define VOK_BLAS_BATCH_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 /* Parameters of the two forms. */
 #define VOK_GROUPED_letter(x) , const char* x
@@ -40,12 +40,12 @@ extern "C" {
                                                const void* group_size, int32_t batch_lp64_flag);           \
     void VOK_##letters(VOK_NAME, name##_batch_strided)(VOK_LIST(STRIDED, __VA_ARGS__),                     \
                                                        const int64_t* batch_size);
-#include <vok/blas_batch_rows.h>
+#include <vok/rows/blas_batch_rows.h>
 
 #ifdef __cplusplus
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

@@ -11,8 +11,8 @@
 #ifndef VOK_BLAS_COMPACT_H
 #define VOK_BLAS_COMPACT_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -21,22 +21,22 @@ extern "C" {
 int32_t vok_blas_get_format_compact(void);
 
 #define COMPACT(name, ...) void P(name)(VOK_LIST(VALUES, __VA_ARGS__));
-#define VOK_FILE <vok/blas_compact.inc>
+#define VOK_FILE <vok/rows/blas_compact.inc>
 
 /* Real scalars are passed by value, complex ones by reference. */
 #define VOK_NAME(p, name) vok_blas_##p##name
 #define VOK_SCALAR T
-#include <vok/each_sd.h>
+#include <vok/rows/each_sd.h>
 #undef VOK_SCALAR
 #define VOK_SCALAR const T*
-#include <vok/each_cz.h>
+#include <vok/rows/each_cz.h>
 #undef VOK_SCALAR
 #undef VOK_NAME
 
 /* The core's kernels take whole groups only, and every scalar by value. */
 #define VOK_NAME(p, name) vok_blas_x##p##name
 #define VOK_SCALAR T
-#include <vok/each_sdcz.h>
+#include <vok/rows/each_sdcz.h>
 #undef VOK_SCALAR
 #undef VOK_NAME
 #undef VOK_FILE
@@ -46,6 +46,6 @@ int32_t vok_blas_get_format_compact(void);
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

@@ -12,9 +12,9 @@
 #ifndef VOK_BLAS_PACKED_H
 #define VOK_BLAS_PACKED_H
 
-#include <vok/macros_begin.h>
+#include <vok/rows/macros_begin.h>
 #include <vok/short_types.h>
-#include <vok/signature.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -26,12 +26,12 @@ extern "C" {
                                             const int64_t* k);                                   \
     void vok_blas_##name##_pack(VOK_LIST(REFERENCES, __VA_ARGS__));
 #define COMPUTE(name, ...) void vok_blas_##name##_compute(VOK_LIST(REFERENCES, __VA_ARGS__));
-#include <vok/packed_rows.h>
+#include <vok/rows/packed_rows.h>
 
 #ifdef __cplusplus
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

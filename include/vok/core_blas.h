@@ -5,8 +5,8 @@
 #ifndef VOK_CORE_BLAS_H
 #define VOK_CORE_BLAS_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -18,14 +18,14 @@ extern "C" {
 #define COMPLEX_RESULT(letters, type, name, ...) \
     void VOK_##letters(VOK_NAME, name)(type* result, VOK_LIST(REFERENCES, __VA_ARGS__));
 #define OWN ROUTINE
-#include <vok/blas_rows.h>
+#include <vok/rows/blas_rows.h>
 
 /* The vector routines again, for callers whose integers have 32 bits. */
 #define VOK_NAME(p, name) vok_blas_lp64_##p##name
 #define ROUTINE(letters, result, name, ...) \
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(NARROW_REFERENCES, __VA_ARGS__));
 #define OWN ROUTINE
-#include <vok/blas_narrow_rows.h>
+#include <vok/rows/blas_narrow_rows.h>
 
 #ifdef __cplusplus
 }
@@ -33,12 +33,12 @@ extern "C" {
 namespace vok::core {
 
 #define VOK_NAME(p, name) vok_blas_x##p##name
-#include <vok/overloads.h>
-#include <vok/blas_rows.h>
+#include <vok/rows/overloads.h>
+#include <vok/rows/blas_rows.h>
 
 }  // namespace vok::core
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

@@ -3,7 +3,7 @@
 #ifndef VOK_CORE_BLOCKS_H
 #define VOK_CORE_BLOCKS_H
 
-#include <vok/macros_begin.h>
+#include <vok/rows/macros_begin.h>
 #include <vok/core_packed.h>
 
 #ifdef __cplusplus
@@ -46,13 +46,13 @@ typedef struct vok_block_kernels {
 #define SCALED(name, ...) VOK_BLOCKS(name)
 #define SHORT(name, ...) VOK_BLOCKS(name)
 #define INTEGER(name, ...) VOK_BLOCKS(name)
-#include <vok/packed_products.inc>
+#include <vok/rows/packed_products.inc>
 #undef VOK_BLOCKS
 
 #ifdef __cplusplus
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

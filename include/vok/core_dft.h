@@ -6,7 +6,7 @@
 #ifndef VOK_CORE_DFT_H
 #define VOK_CORE_DFT_H
 
-#include <vok/macros_begin.h>
+#include <vok/rows/macros_begin.h>
 #include <vok/types.h>
 
 #ifdef __cplusplus
@@ -137,7 +137,7 @@ int32_t vok_dft_create_node(vok_dft_node** slot, int32_t config_b8, int32_t conf
 /* vok_dft_commit_descriptor_core_d_c2c_1d(node) and so on: d or s for the precision, c2c or r2c for complex or
  * real input, 1d or md. */
 #define COMMIT(form) int32_t vok_dft_commit_descriptor_core_##form(vok_dft_node* node);
-#include <vok/dft_commit.inc>
+#include <vok/rows/dft_commit.inc>
 #undef COMMIT
 
 /* vok_dft_xcforward(node, data, count, extra), vok_dft_xcforward_out(node, input, output, count, extra)
@@ -148,7 +148,7 @@ int32_t vok_dft_create_node(vok_dft_node** slot, int32_t config_b8, int32_t conf
 #define BETWEEN_TYPES(direction, letters, from, to)                                                 \
     int32_t vok_dft_x##letters##direction(vok_dft_node* node, from* data, to* second, int64_t count, void* extra); \
     int32_t vok_dft_x##letters##direction##_out(vok_dft_node* node, from* input, to* output, int64_t count, void* extra);
-#include <vok/dft.inc>
+#include <vok/rows/dft.inc>
 #undef IN_PLACE_AND_OUT
 #undef BETWEEN_TYPES
 
@@ -178,6 +178,6 @@ void vok_dft_scatter_z_z(int64_t rows, int64_t columns, const vok_complex16* x, 
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

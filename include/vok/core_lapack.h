@@ -5,8 +5,8 @@
 #ifndef VOK_CORE_LAPACK_H
 #define VOK_CORE_LAPACK_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -15,7 +15,7 @@ extern "C" {
 #define VOK_NAME(p, name) vok_lapack_x##p##name
 #define CORE_ROW(letters, result, name, overload, ...) \
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__));
-#include <vok/lapack_rows.h>
+#include <vok/rows/lapack_rows.h>
 
 #ifdef __cplusplus
 }
@@ -28,11 +28,11 @@ namespace vok::core {
     {                                                                              \
         return VOK_##letters(VOK_NAME, name)(VOK_LIST(ADDRESSES, __VA_ARGS__));    \
     }
-#include <vok/lapack_rows.h>
+#include <vok/rows/lapack_rows.h>
 
 }  // namespace vok::core
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

@@ -3,7 +3,7 @@
 #ifndef VOK_CORE_PACKED_H
 #define VOK_CORE_PACKED_H
 
-#include <vok/macros_begin.h>
+#include <vok/rows/macros_begin.h>
 #include <vok/blas_packed.h>
 
 #ifdef __cplusplus
@@ -13,7 +13,7 @@ extern "C" {
 #define PRODUCT(name, ...) void vok_blas_x##name(VOK_LIST(REFERENCES, __VA_ARGS__));
 #define PACK(name, ...)
 #define COMPUTE(name, ...)
-#include <vok/packed_rows.h>
+#include <vok/rows/packed_rows.h>
 
 /* Packing as an ordinary matrix: dest := alpha * op(src), not transposed, with the leading dimension ldp. The
  * products that take an alpha when they are computed come with 1 here. */
@@ -24,7 +24,7 @@ extern "C" {
 #define SCALED(name, T, queries) VOK_PLAIN_PACKER(name, T)
 #define SHORT(name, T, queries) VOK_PLAIN_PACKER(name, float)
 #define INTEGER(name, A, B, queries) VOK_PLAIN_PACKER(name, float)
-#include <vok/packed_products.inc>
+#include <vok/rows/packed_products.inc>
 #undef VOK_PLAIN_PACKER
 
 /* How the core takes part in packed products, for each kind of element: 2 if it packs and multiplies blocks
@@ -51,7 +51,7 @@ namespace vok::core {
     inline void gemm(VOK_LIST(VALUES, __VA_ARGS__)) { vok_blas_x##name(VOK_LIST(ADDRESSES, __VA_ARGS__)); }
 #define PACK(name, ...)
 #define COMPUTE(name, ...)
-#include <vok/packed_rows.h>
+#include <vok/rows/packed_rows.h>
 
 inline void gemv(VOK_LIST(VALUES, VOK_GEMV_ARGUMENTS))
 {
@@ -61,6 +61,6 @@ inline void gemv(VOK_LIST(VALUES, VOK_GEMV_ARGUMENTS))
 }  // namespace vok::core
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

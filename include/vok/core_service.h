@@ -38,9 +38,17 @@ void vok_serv_exit(int32_t code);
 double vok_serv_dsecnd(void);
 int32_t vok_serv_progress(const int32_t* thread, const int32_t* percent, const char* text, int32_t length);
 
+/* Sets the function that hears of the progress of long runs, for the whole process; null for none. Several threads
+ * may call it at the same time. An answer other than 0 stops the run. */
+void vok_serv_set_progress(int32_t (*hear)(int32_t thread, int32_t percent, const char* text));
+
 /* Reproducibility: what = -1 gives the mode word, what = 1 the code branch. */
 #define VOK_CBWR_STRICT 0x10000
 int32_t vok_serv_cbwr_get(int32_t what);
+
+/* Sets the mode word for the whole process. With VOK_CBWR_STRICT in it, a call gives the same bits whenever it has
+ * the same arguments and the same number of threads, whatever else is running. */
+void vok_serv_cbwr_set(int32_t mode);
 
 /* The machine. */
 int32_t vok_serv_cpu_detect(void);
@@ -55,6 +63,9 @@ typedef struct vok_version {
 void vok_serv_get_version(vok_version* version);
 int32_t vok_serv_get_fast_mm_status(void);
 const char* vok_serv_verbose_output_file_mode(void);
+
+/* Has verbose lines appended to a file; null or an empty name means standard output. The name is copied. */
+void vok_serv_set_verbose_output_file(const char* name);
 
 /* Share i of n items cut into parts: returns its first item and stores its length. The second form
  * cuts between multiples of unit only. */

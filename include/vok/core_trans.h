@@ -18,17 +18,17 @@
 #ifndef VOK_CORE_TRANS_H
 #define VOK_CORE_TRANS_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
 #endif
 
-#define VOK_FILE <vok/trans.inc>
+#define VOK_FILE <vok/rows/trans.inc>
 #define VOK_NAME(p, name) vok_trans_vok_##p##name
 #define ROUTINE(letters, result, name, ...) result VOK_##letters(VOK_NAME, name)(VOK_LIST(VALUES, __VA_ARGS__));
-#include <vok/each_sdcz.h>
+#include <vok/rows/each_sdcz.h>
 #undef ROUTINE
 
 #ifdef __cplusplus
@@ -41,7 +41,7 @@ namespace vok::core {
     {                                                                       \
         return VOK_##letters(VOK_NAME, name)(VOK_LIST(NAMES, __VA_ARGS__)); \
     }
-#include <vok/each_sdcz.h>
+#include <vok/rows/each_sdcz.h>
 #undef ROUTINE
 
 }  // namespace vok::core
@@ -50,6 +50,6 @@ namespace vok::core {
 #undef VOK_NAME
 #undef VOK_FILE
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

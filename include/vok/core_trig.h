@@ -10,7 +10,7 @@
 #ifndef VOK_CORE_TRIG_H
 #define VOK_CORE_TRIG_H
 
-#include <vok/macros_begin.h>
+#include <vok/rows/macros_begin.h>
 #include <vok/types.h>
 
 #ifdef __cplusplus
@@ -39,6 +39,6 @@ TRIG_TRANSFORM(s, float, backward)
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

@@ -7,8 +7,8 @@
 #ifndef VOK_LAPACK_H
 #define VOK_LAPACK_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -17,7 +17,7 @@ extern "C" {
 #define VOK_NAME(p, name) vok_lapack_##p##name
 #define LAYER_ROW(letters, result, name, overload, ...) \
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__));
-#include <vok/lapack_rows.h>
+#include <vok/rows/lapack_rows.h>
 
 /* Factorizations of many small matrices in the compact format. These take their scalars by value.
  *
@@ -25,10 +25,10 @@ extern "C" {
  * uplo     121 for the upper triangle, 122 for the lower one
  * format   181, 182 or 183: groups of 128, 256 or 512 bits
  * info     0, or the first position at which any of the matrices had a zero pivot or a bad minor */
-#define VOK_FILE <vok/lapack_compact.inc>
+#define VOK_FILE <vok/rows/lapack_compact.inc>
 #define VOK_NAME(p, name) vok_lapack_##p##name
 #define ROUTINE(name, ...) void P(name)(VOK_LIST(VALUES, __VA_ARGS__));
-#include <vok/each_sdcz.h>
+#include <vok/rows/each_sdcz.h>
 #undef VOK_FILE
 #undef VOK_NAME
 #undef ROUTINE
@@ -37,6 +37,6 @@ extern "C" {
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

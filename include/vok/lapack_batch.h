@@ -11,8 +11,8 @@
 #ifndef VOK_LAPACK_BATCH_H
 #define VOK_LAPACK_BATCH_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -21,8 +21,8 @@ extern "C" {
 #define VOK_NAME(p, name) vok_lapack_##p##name
 #define BATCH(letters, name, ...) \
     void VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__), int32_t batch_lp64_flag);
-#define VOK_FILE <vok/lapack_batch.inc>
-#include <vok/each_sdcz.h>
+#define VOK_FILE <vok/rows/lapack_batch.inc>
+#include <vok/rows/each_sdcz.h>
 #undef VOK_FILE
 #undef BATCH
 #undef VOK_NAME
@@ -31,6 +31,6 @@ extern "C" {
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

@@ -15,7 +15,7 @@
 #ifndef VOK_POISSON_H
 #define VOK_POISSON_H
 
-#include <vok/macros_begin.h>
+#include <vok/rows/macros_begin.h>
 #include <vok/core_trig.h>
 
 #ifdef __cplusplus
@@ -77,7 +77,7 @@ typedef struct vok_pdepl_thread_params {
 #define SPHERE(precision)                                                       \
     void vok_pdepl_##precision##_lu_sph_2d_dd(vok_pdepl_thread_params* grid);   \
     void vok_pdepl_##precision##_lu_sph_2d_pp(vok_pdepl_thread_params* grid);
-#include <vok/poisson.inc>
+#include <vok/rows/poisson.inc>
 #undef PAIRS
 #undef TRANSFORMS
 #undef SOLVES
@@ -90,6 +90,6 @@ void vok_pdepl_pl_get_max_thread(int64_t* threads, int64_t* more);
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

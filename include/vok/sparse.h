@@ -16,8 +16,8 @@
 #ifndef VOK_SPARSE_H
 #define VOK_SPARSE_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
 
 enum {
     VOK_SPARSE_SUCCESS = 0,
@@ -78,12 +78,12 @@ typedef struct vok_sparse_handle_i8 vok_sparse_handle_i8;
 #define HANDLE VOK_SPARSE_PLAIN(handle)
 
 #define ROUTINE(letters, result, name, ...) result VOK_SPARSE_##letters(name)(VOK_LIST(VALUES, __VA_ARGS__));
-#include <vok/sparse_rows.h>
+#include <vok/rows/sparse_rows.h>
 
 #ifdef __cplusplus
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

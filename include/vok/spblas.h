@@ -15,9 +15,9 @@
 #ifndef VOK_SPBLAS_H
 #define VOK_SPBLAS_H
 
-#include <vok/macros_begin.h>
-#include <vok/signature.h>
-#include <vok/spblas_names.h>
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
+#include <vok/rows/spblas_names.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -27,12 +27,12 @@ extern "C" {
 #define BOTH_BASES(result, name, ...)                                             \
     result VOK_P(VOK_SPBLAS, name)(VOK_LIST(REFERENCES, __VA_ARGS__));            \
     result VOK_P(VOK_SPBLAS_ZERO_BASED, name)(VOK_LIST(REFERENCES, __VA_ARGS__));
-#include <vok/spblas_rows.h>
+#include <vok/rows/spblas_rows.h>
 
 #ifdef __cplusplus
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

@@ -3,9 +3,9 @@
 #ifndef VOK_THREADERS_H
 #define VOK_THREADERS_H
 
-#include <vok/macros_begin.h>
+#include <vok/rows/macros_begin.h>
 #include <vok/short_types.h>
-#include <vok/signature.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -17,7 +17,7 @@ extern "C" {
 #define THREADER(name, ...)                                                                          \
     void name(void (*kernel)(int32_t n, VOK_LIST(VALUES, __VA_ARGS__)), int32_t n,                   \
               VOK_LIST(VALUES, __VA_ARGS__), float cost, void* module);
-#include <vok/vector_math_rows.h>
+#include <vok/rows/vector_math_rows.h>
 
 /* Looks up the seven vok_vml_kernel_* functions, or ends the process with code 2. */
 void vok_vml_serv_LoadFunctions(void* module, void** get_error_callback, void** set_error_callback, void** get_mode,
@@ -59,6 +59,6 @@ int64_t vok_cfft_dsoi_compute_par(void);
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

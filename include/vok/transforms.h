@@ -12,9 +12,9 @@
 #ifndef VOK_TRANSFORMS_H
 #define VOK_TRANSFORMS_H
 
-#include <vok/macros_begin.h>
+#include <vok/rows/macros_begin.h>
 #include <vok/core_dft.h>
-#include <vok/signature.h>
+#include <vok/rows/signature.h>
 
 #ifdef __cplusplus
 extern "C" {
@@ -31,10 +31,10 @@ extern "C" {
  *
  * The outcome is that of one matrix after the other, also where they overlap; but only matrices whose memory
  * lies apart are worked on at the same time. */
-#define VOK_FILE <vok/transposition.inc>
+#define VOK_FILE <vok/rows/transposition.inc>
 #define VOK_NAME(p, name) vok_trans_vok_##p##name
 #define ROUTINE(letters, result, name, ...) result VOK_##letters(VOK_NAME, name)(VOK_LIST(VALUES, __VA_ARGS__));
-#include <vok/each_sdcz.h>
+#include <vok/rows/each_sdcz.h>
 #undef ROUTINE
 #undef VOK_NAME
 #undef VOK_FILE
@@ -42,7 +42,7 @@ extern "C" {
 /* vok_dft_commit_node_d_c2c_1d_omp(node) and so on commit a descriptor's node: d or s for the precision, c2c
  * or r2c for complex or real input, 1d or md. They return 0 or one of the statuses in core_dft.h. */
 #define COMMIT(form) int32_t vok_dft_commit_node_##form##_omp(vok_dft_node* node);
-#include <vok/dft_commit.inc>
+#include <vok/rows/dft_commit.inc>
 #undef COMMIT
 
 /* Transforms with a committed descriptor, in place and out of place, one pair for each row of dft.inc:
@@ -58,7 +58,7 @@ extern "C" {
                                                           void* extra);                                          \
     int32_t vok_dft_compute_##direction##_##letters##_out_par(const vok_dft_descriptor* handle, from* input,     \
                                                               to* output, void* extra);
-#include <vok/dft.inc>
+#include <vok/rows/dft.inc>
 #undef IN_PLACE_AND_OUT
 #undef BETWEEN_TYPES
 
@@ -90,6 +90,6 @@ int32_t vok_trans_vok_zimatcopy_square_t_par(void);
 }
 #endif
 
-#include <vok/macros_end.h>
+#include <vok/rows/macros_end.h>
 
 #endif

@@ -2,7 +2,7 @@
 // their own or at a fixed distance from each other.
 #pragma once
 
-#include <vok/signature.h>
+#include <vok/rows/signature.h>
 
 #include <algorithm>
 

@@ -1,0 +1,108 @@
+// Packing, products and triangular solves in the compact format.
+#include "core/blas/compact.hpp"
+
+#include <vok/blas_compact.h>
+
+#include <algorithm>
+
+namespace vok::core {
+
+namespace {
+
+// Entries from one line of a matrix to the next, times the number of lines.
+i64 extent(i32 layout, i64 rows, i64 columns, i64 ld) { return ld * (layout == by_rows ? rows : columns); }
+
+// Copies between plain matrices and packs. The last group is filled up with its last matrix, which keeps
+// solves from dividing by zero there.
+template <class T, class Move>
+void for_packed_entries(i32 layout, i64 rows, i64 columns, T* const* a, i64 lda, const Real<T>* ap, i64 ldap,
+                        i32 format, i64 nm, const Move& move)
+{
+    with_group_size<T>(format, [&](auto lanes) {
+        using Entry = Pack<T, lanes>;
+        Entry* group = reinterpret_cast<Entry*>(const_cast<Real<T>*>(ap));
+        for (i64 first = 0; first < nm; first += lanes, group += extent(layout, rows, columns, ldap))
+            for (i64 lane = 0; lane < lanes; ++lane) {
+                const auto plain = matrix(layout, a[std::min(first + lane, nm - 1)], lda);
+                const auto packed = matrix(layout, group, ldap);
+                for (i64 j = 0; j < columns; ++j)
+                    for (i64 i = 0; i < rows; ++i) move(plain.at(i, j), packed.at(i, j), lane, first + lane < nm);
+            }
+    });
+}
+
+template <class T>
+void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alpha, const Real<T>* a, i64 lda,
+                  const Real<T>* b, i64 ldb, T beta, Real<T>* c, i64 ldc, i32 format, i64 nm)
+{
+    const bool a_stored = transa == not_transposed, b_stored = transb == not_transposed;
+    with_group_size<T>(format, [&](auto lanes) {
+        using Entry = Pack<T, lanes>;
+        auto* a_group = reinterpret_cast<const Entry*>(a);
+        auto* b_group = reinterpret_cast<const Entry*>(b);
+        auto* c_group = reinterpret_cast<Entry*>(c);
+        const Entry all_alpha = Entry::all(alpha), all_beta = Entry::all(beta);
+        for (i64 first = 0; first < nm; first += lanes) {
+            const auto left_side = matrix(layout, a_group, lda).with(transa);
+            const auto right_side = matrix(layout, b_group, ldb).with(transb);
+            const auto result = matrix(layout, c_group, ldc);
+            for (i64 j = 0; j < n; ++j)
+                for (i64 i = 0; i < m; ++i) {
+                    Entry sum = Entry::all(T(0));
+                    for (i64 l = 0; l < k; ++l) sum = sum + left_side.value(i, l) * right_side.value(l, j);
+                    Entry& entry = result.at(i, j);
+                    entry = beta == T(0) ? all_alpha * sum : all_alpha * sum + all_beta * entry;
+                }
+            a_group += a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda);
+            b_group += b_stored ? extent(layout, k, n, ldb) : extent(layout, n, k, ldb);
+            c_group += extent(layout, m, n, ldc);
+        }
+    });
+}
+
+// X op(A) = alpha B is op(A)' X' = alpha B', so the right side is the left one with both transposed.
+template <class T>
+void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i64 n, T alpha, const Real<T>* a,
+                  i64 lda, Real<T>* b, i64 ldb, i32 format, i64 nm)
+{
+    const i64 order = side == left ? m : n, systems = side == left ? n : m;
+    const bool first_row_first = (uplo == lower) == ((transa == not_transposed) == (side == left));
+    with_group_size<T>(format, [&](auto lanes) {
+        using Entry = Pack<T, lanes>;
+        auto* a_group = reinterpret_cast<const Entry*>(a);
+        auto* b_group = reinterpret_cast<Entry*>(b);
+        const Entry all_alpha = Entry::all(alpha);
+        for (i64 first = 0; first < nm; first += lanes) {
+            auto factor = matrix(layout, a_group, lda).with(transa);
+            auto x = matrix(layout, b_group, ldb);
+            if (side == right) {
+                std::swap(factor.row_step, factor.column_step);
+                std::swap(x.row_step, x.column_step);
+            }
+            for (i64 system = 0; system < systems; ++system)
+                for (i64 step = 0; step < order; ++step) {
+                    const i64 i = first_row_first ? step : order - 1 - step;
+                    Entry value = all_alpha * x.at(i, system);
+                    for (i64 before = 0; before < step; ++before) {
+                        const i64 j = first_row_first ? before : order - 1 - before;
+                        value = value - factor.value(i, j) * x.at(j, system);
+                    }
+                    x.at(i, system) = diag == unit ? value : value / factor.value(i, i);
+                }
+            a_group += lda * order;
+            b_group += extent(layout, m, n, ldb);
+        }
+    });
+}
+
+}  // namespace
+
+}  // namespace vok::core
+
+extern "C" {
+
+#define VOK_NAME(p, name) vok_blas_x##p##name
+#define VOK_FILE "core/blas/compact_kernels.inc"
+#include <vok/rows/each_sdcz.h>
+
+}  // extern "C"

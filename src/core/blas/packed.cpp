@@ -1,0 +1,62 @@
+// The kernels of the short, integer and packed products by their C names.
+#include "core/blas/packed.hpp"
+
+#include "core/testing.h"
+
+using namespace vok;
+using namespace vok::core;
+
+namespace {
+
+i32 packed_version = 2;
+
+bool is_a(const char* identifier) { return *identifier == 'A' || *identifier == 'a'; }
+
+}  // namespace
+
+extern "C" {
+
+#define PRODUCT(name, ...) \
+    void vok_blas_x##name(VOK_LIST(REFERENCES, __VA_ARGS__)) { own::gemm(VOK_LIST(CONTENTS, __VA_ARGS__)); }
+#define PACK(name, ...)
+#define COMPUTE(name, ...)
+#include <vok/rows/packed_rows.h>
+
+#define VOK_PACKING(name)                                                                                              \
+    void vok_blas_x##name##_pack(const char* identifier, const char* trans, const i64* m, const i64* n, const i64* k,  \
+                                 const products::name::Scalar* alpha, const void* src, const i64* ld, void* dest,      \
+                                 const i64* ldp)                                                                       \
+    {                                                                                                                  \
+        using T = products::name::A;                                                                                   \
+        pack_plain(is_a(identifier), !trans || as_stored(*trans), *m, *n, *k, *alpha, static_cast<const T*>(src), *ld, \
+                   static_cast<T*>(dest), *ldp);                                                                       \
+    }                                                                                                                  \
+    i64 vok_blas_##name##_pack_get_size(const char* identifier, const i64* m, const i64* n, const i64* k)              \
+    {                                                                                                                  \
+        return packed_size(is_a(identifier), *m, *n, *k, sizeof(products::name::A));                                   \
+    }                                                                                                                  \
+    void vok_blas_##name##_initialize_kernel_info(vok_block_kernels* kernels)                                          \
+    {                                                                                                                  \
+        Blocks<products::name>::describe(kernels);                                                                     \
+    }
+#define SCALED(name, ...) VOK_PACKING(name)
+#define SHORT(name, ...) VOK_PACKING(name)
+#define INTEGER(name, ...) VOK_PACKING(name)
+#include <vok/rows/packed_products.inc>
+
+void vok_core_test_set_packed_version(i32 version) { packed_version = version; }
+
+i32 vok_blas_get_kernel_api_version(void) { return packed_version; }
+i32 vok_blas_get_hkernel_api_version(void) { return packed_version; }
+i32 vok_blas_get_bkernel_api_version(void) { return packed_version; }
+i32 vok_blas_get_fkernel_api_version(void) { return packed_version; }
+i32 vok_blas_get_e4m3kernel_api_version(void) { return packed_version; }
+i32 vok_blas_get_e5m2kernel_api_version(void) { return packed_version; }
+i32 vok_blas_get_ikernel_api_version(void) { return packed_version; }
+
+void vok_blas_xgemv_bf16bf16f32(VOK_LIST(REFERENCES, VOK_GEMV_ARGUMENTS))
+{
+    own::gemv(VOK_LIST(CONTENTS, VOK_GEMV_ARGUMENTS));
+}
+
+}  // extern "C"

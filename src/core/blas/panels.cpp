@@ -1,0 +1,83 @@
+// The multiplication of two strips, written once for vectors of any length.
+#include "core/blas/panels.hpp"
+
+#include <atomic>
+
+#include "core/testing.h"
+
+namespace vok::core {
+namespace {
+
+// The sums stay in registers: `Vectors` vectors down and `Columns` columns across, of the `Width` that a
+// strip of B has.
+template <class W, int Bytes, int Vectors, int Width, int Columns>
+[[gnu::always_inline]] inline void multiply_columns(i64 depth, const W* a, const W* b, W* sums)
+{
+    typedef W Vector [[gnu::vector_size(Bytes)]];
+    typedef Vector Unaligned [[gnu::aligned(sizeof(W)), gnu::may_alias]];
+    constexpr int lanes = Bytes / sizeof(W);
+    static_assert(lanes * Vectors * Width <= most_sums);
+    Vector sum[Columns][Vectors] = {};
+    for (i64 l = 0; l < depth; ++l, a += lanes * Vectors, b += Width) {
+        Vector x[Vectors];
+        for (int v = 0; v < Vectors; ++v) x[v] = reinterpret_cast<const Unaligned*>(a)[v];
+        for (int j = 0; j < Columns; ++j)
+            for (int v = 0; v < Vectors; ++v) sum[j][v] += x[v] * b[j];
+    }
+    for (int j = 0; j < Columns; ++j)
+        for (int v = 0; v < Vectors; ++v) reinterpret_cast<Unaligned*>(sums)[j * Vectors + v] = sum[j][v];
+}
+
+// Narrow products would waste most of a whole strip.
+template <class W, int Bytes, int Width>
+[[gnu::always_inline]] inline void multiply_strips(i64 depth, const W* a, const W* b, i64 columns, W* sums)
+{
+    constexpr int third = Width / 3, vectors = 2;
+    if (columns <= third)
+        multiply_columns<W, Bytes, vectors, Width, third>(depth, a, b, sums);
+    else if (columns <= 2 * third)
+        multiply_columns<W, Bytes, vectors, Width, 2 * third>(depth, a, b, sums);
+    else
+        multiply_columns<W, Bytes, vectors, Width, Width>(depth, a, b, sums);
+}
+
+template <class W> void multiply_narrow(i64 depth, const W* a, const W* b, i64 columns, W* sums)
+{
+    multiply_strips<W, 32, 6>(depth, a, b, columns, sums);
+}
+
+#ifdef __x86_64__
+template <class W>
+[[gnu::target("avx512f")]] void multiply_wide(i64 depth, const W* a, const W* b, i64 columns, W* sums)
+{
+    multiply_strips<W, 64, 12>(depth, a, b, columns, sums);
+}
+
+bool has_wide_vectors()
+{
+    __builtin_cpu_init();
+    return __builtin_cpu_supports("avx512f");
+}
+#endif
+
+std::atomic<bool> narrow_only = false;
+
+template <class W> const PanelKernel<W>& kernel_of_processor()
+{
+    static const PanelKernel<W> narrow{64 / sizeof(W), 6, multiply_narrow<W>};
+#ifdef __x86_64__
+    static const PanelKernel<W> wide{128 / sizeof(W), 12, multiply_wide<W>};
+    static const bool wide_vectors = has_wide_vectors();
+    if (wide_vectors && !narrow_only.load(std::memory_order_relaxed)) return wide;
+#endif
+    return narrow;
+}
+
+}  // namespace
+
+template <> const PanelKernel<float>& panel_kernel() { return kernel_of_processor<float>(); }
+template <> const PanelKernel<double>& panel_kernel() { return kernel_of_processor<double>(); }
+
+}  // namespace vok::core
+
+extern "C" void vok_core_test_use_narrow_vectors(int32_t on) { vok::core::narrow_only = on; }

@@ -1,0 +1,112 @@
+// Factorizations of many small matrices at once, in the compact format. What depends on a value is
+// decided for each matrix of a pack by itself.
+#pragma once
+
+#include <cmath>
+
+#include "core/blas/compact.hpp"
+
+namespace vok::core {
+
+template <class T, i64 lanes> using CompactMatrix = Strided<Pack<T, lanes>>;
+
+// Keeps in `info` the first position that any of the matrices reports.
+inline void note_position(i64* info, bool bad, i64 position)
+{
+    if (bad && (*info == 0 || position < *info)) *info = position;
+}
+
+// L U without interchanges. info names the first zero pivot.
+template <class T, i64 lanes>
+void compact_getrfnp(const CompactMatrix<T, lanes>& a, i64 m, i64 n, i64 matrices, i64* info)
+{
+    const auto one = Pack<T, lanes>::all(T(1));
+    for (i64 k = 0; k < std::min(m, n); ++k) {
+        const auto pivot = a.at(k, k), reciprocal = one / pivot;
+        for (i64 l = 0; l < matrices; ++l) note_position(info, pivot.get(l) == T(0), k + 1);
+        for (i64 i = k + 1; i < m; ++i) a.at(i, k) = a.at(i, k) * reciprocal;
+        for (i64 j = k + 1; j < n; ++j)
+            for (i64 i = k + 1; i < m; ++i) a.at(i, j) = a.at(i, j) - a.at(i, k) * a.at(k, j);
+    }
+}
+
+// The inverse out of L and U: both are inverted in place, and then multiplied. The product's entries that
+// lie in row or column s need only what lies there or beyond, so it can replace its factors.
+template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>& a, i64 n, i64 matrices, i64* info)
+{
+    using Entry = Pack<T, lanes>;
+    const Entry zero = Entry::all(T(0)), one = Entry::all(T(1));
+    // The sum of a(i, k) a(k, j) for k from `first` on.
+    const auto add_products = [&](Entry sum, i64 i, i64 j, i64 first, i64 last) {
+        for (i64 k = first; k < last; ++k) sum = sum + a.at(i, k) * a.at(k, j);
+        return sum;
+    };
+    for (i64 j = 0; j < n; ++j) {
+        const Entry diagonal = a.at(j, j), reciprocal = one / diagonal;
+        for (i64 l = 0; l < matrices; ++l) note_position(info, diagonal.get(l) == T(0), j + 1);
+        for (i64 i = 0; i < j; ++i) a.at(i, j) = zero - add_products(zero, i, j, i, j) * reciprocal;
+        a.at(j, j) = reciprocal;
+    }
+    for (i64 j = n - 1; j >= 0; --j)
+        for (i64 i = n - 1; i > j; --i) a.at(i, j) = zero - add_products(a.at(i, j), i, j, j + 1, i);
+    for (i64 s = 0; s < n; ++s) {
+        for (i64 j = 0; j < s; ++j) a.at(s, j) = add_products(zero, s, j, s, n);
+        for (i64 i = 0; i <= s; ++i) a.at(i, s) = add_products(a.at(i, s), i, s, s + 1, n);
+    }
+}
+
+// L L^H in the lower triangle. info names the first minor that isn't positive definite.
+template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& a, i64 n, i64 matrices, i64* info)
+{
+    for (i64 k = 0; k < n; ++k) {
+        auto& diagonal = a.at(k, k);
+        for (i64 l = 0; l < lanes; ++l) {
+            const Real<T> square = std::real(diagonal.get(l));
+            note_position(info, l < matrices && !(square > 0), k + 1);
+            diagonal.set(l, T(std::sqrt(square)));
+        }
+        for (i64 i = k + 1; i < n; ++i) a.at(i, k) = a.at(i, k) / diagonal;
+        for (i64 j = k + 1; j < n; ++j) {
+            const auto factor = conjugate(a.at(j, k));
+            for (i64 i = j; i < n; ++i) a.at(i, j) = a.at(i, j) - a.at(i, k) * factor;
+        }
+    }
+}
+
+// R and the reflectors as geqrf leaves them.
+template <class T, i64 lanes> void compact_geqrf(const CompactMatrix<T, lanes>& a, i64 m, i64 n, Pack<T, lanes>* tau)
+{
+    using R = Real<T>;
+    using Entry = Pack<T, lanes>;
+    for (i64 k = 0; k < std::min(m, n); ++k) {
+        // Measured against the largest entry, so that no square overflows or vanishes.
+        R largest[lanes] = {}, square[lanes] = {};
+        for (i64 i = k + 1; i < m; ++i)
+            for (i64 l = 0; l < lanes; ++l) largest[l] = std::max(largest[l], magnitude(a.at(i, k).get(l)));
+        for (i64 i = k + 1; i < m; ++i)
+            for (i64 l = 0; l < lanes; ++l)
+                if (largest[l] > 0) square[l] += std::norm(a.at(i, k).get(l) / largest[l]);
+        Entry& diagonal = a.at(k, k);
+        Entry scale = Entry::all(T(0));
+        tau[k] = scale;
+        for (i64 l = 0; l < lanes; ++l) {
+            const T alpha = diagonal.get(l);
+            if (square[l] == 0 && std::imag(alpha) == 0) continue;  // the column is done as it is
+            const R length = std::hypot(std::abs(alpha), largest[l] * std::sqrt(square[l]));
+            const R beta = std::real(alpha) < 0 ? length : -length;
+            diagonal.set(l, T(beta));
+            tau[k].set(l, (beta - alpha) / beta);
+            scale.set(l, T(1) / (alpha - beta));
+        }
+        for (i64 i = k + 1; i < m; ++i) a.at(i, k) = a.at(i, k) * scale;
+        for (i64 j = k + 1; j < n; ++j) {
+            Entry sum = a.at(k, j);
+            for (i64 i = k + 1; i < m; ++i) sum = sum + conjugate(a.at(i, k)) * a.at(i, j);
+            sum = sum * conjugate(tau[k]);
+            a.at(k, j) = a.at(k, j) - sum;
+            for (i64 i = k + 1; i < m; ++i) a.at(i, j) = a.at(i, j) - a.at(i, k) * sum;
+        }
+    }
+}
+
+}  // namespace vok::core

@@ -1,0 +1,36 @@
+// Finding the function that an optimisation stage stored for an operation.
+#pragma once
+
+#include "core/sparse/handle.hpp"
+
+namespace vok::sparse {
+
+// Whether what was prepared for one descriptor serves another: both say the same where it matters.
+constexpr bool same_use(const Descr& a, const Descr& b)
+{
+    if (a.type != b.type) return false;
+    switch (a.type) {
+        case VOK_SPARSE_GENERAL:
+        case VOK_SPARSE_BLOCK_DIAGONAL:
+            return true;
+        case VOK_SPARSE_DIAGONAL:
+            return a.diag == b.diag;
+        case VOK_SPARSE_BLOCK_TRIANGULAR:
+            return a.mode == b.mode;
+        default:
+            return a.mode == b.mode && a.diag == b.diag;
+    }
+}
+
+// The first hint that matches the call and has an entry stored; a dense layout of 0 matches any.
+template <class I>
+const OpHint<I>* find_hint(const OpHint<I>* list, i32 operation, const Descr& descr, i32 dense_layout = 0)
+{
+    for (const OpHint<I>* hint = list; hint; hint = hint->next)
+        if (hint->stored_entry && hint->operation == operation && same_use(hint->descr, descr) &&
+            (!dense_layout || hint->dense_layout == dense_layout))
+            return hint;
+    return nullptr;
+}
+
+}  // namespace vok::sparse

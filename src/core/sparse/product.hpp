@@ -1,0 +1,149 @@
+// Products of a sparse matrix with a vector or a few columns: Y = alpha op(A) X + beta Y.
+#pragma once
+
+#include "core/sparse/dense.hpp"
+#include "core/sparse/views.hpp"
+
+namespace vok::core::sparse {
+
+// What a line's entries do: they sum up to the result's row, they are scattered over the result's rows,
+// or, where one triangle stands for a symmetric matrix, both.
+enum class Way { gather, scatter, both };
+
+constexpr bool is_mirrored(Kind kind)
+{
+    return kind == Kind::symmetric || kind == Kind::hermitian || kind == Kind::antisymmetric;
+}
+
+// The lines can be shared out between threads when this is gather: line i writes row i and no other.
+constexpr Way way_of(const Form& form)
+{
+    if (is_mirrored(form.kind)) return Way::both;
+    return form.transpose ? Way::scatter : Way::gather;
+}
+
+// Lines `first` to `last` of the product, for one group of columns. `triangle` tells that only the part of
+// the matrix on one side of the diagonal counts; the diagonal itself is left out when it is all ones.
+template <Way way, bool triangle, int width, class View, class X, class Y, class T>
+void multiply_lines(const View& a, const Form& form, i64 first, i64 last, T alpha, const X& x, T beta, const Y& y,
+                    i64 column)
+{
+    constexpr int sums = width == 1 ? lanes : 1;
+    const bool mirror = form.conjugate != (form.kind == Kind::hermitian);
+    const T mirrored_alpha = form.kind == Kind::antisymmetric ? -alpha : alpha;
+    for (i64 line = first; line < last; ++line) {
+        const i64 row = a.row_of(line);
+        T sum[sums][width] = {}, scaled[width];
+        if constexpr (way != Way::gather)
+            for (int c = 0; c < width; ++c) scaled[c] = times(mirrored_alpha, x(row, column + c));
+
+        const auto take = [&](i64 j, T value, int lane) __attribute__((always_inline))
+        {
+            if constexpr (way != Way::scatter)
+                for (int c = 0; c < width; ++c)
+                    sum[lane % sums][c] += times(conjugate(value, form.conjugate), x(j, column + c));
+            if constexpr (way != Way::gather)
+                for (int c = 0; c < width; ++c) y(j, column + c) += times(conjugate(value, mirror), scaled[c]);
+        };
+        if constexpr (triangle) {
+            const Part<View> part(a, line, form.lower);
+            part.each(take);
+            if (!form.unit && form.kind != Kind::antisymmetric) {
+                // A Hermitian matrix's diagonal is its own conjugate.
+                const T diagonal = conjugate(part.diagonal(), form.conjugate && form.kind != Kind::hermitian);
+                for (int c = 0; c < width; ++c) sum[0][c] += times(diagonal, x(row, column + c));
+            }
+        } else {
+            a.each(line, take);
+        }
+        if constexpr (triangle || way != Way::scatter)
+            for (int c = 0; c < width; ++c) {
+                T& entry = y(row, column + c);
+                entry = updated(times(alpha, total(sum, c)), beta, entry);
+            }
+    }
+}
+
+template <Way way, bool triangle, class View, class X, class Y, class T>
+void multiply_columns(const View& a, const Form& form, i64 first, i64 last, T alpha, const X& x, T beta, const Y& y,
+                      i64 n)
+{
+    in_column_groups(n, [&](i64 column, auto width) {
+        multiply_lines<way, triangle, width()>(a, form, first, last, alpha, x, beta, y, column);
+    });
+}
+
+// The share of some lines. A gathering product gives their rows of Y; any other adds its share to rows
+// anywhere in Y and expects beta = 1.
+template <class View, class X, class Y, class T>
+void multiply_share(const View& a, const Form& form, i64 first, i64 last, T alpha, const X& x, T beta, const Y& y,
+                    i64 n)
+{
+    if constexpr (is_csr<View> && std::is_same_v<X, ByColumns<const T>>)
+        if (form.kind == Kind::general && !form.transpose && !form.conjugate && n == 1) {
+            for (i64 row = first; row < last; ++row)
+                y(row, 0) = updated(times(alpha, a.times_vector(row, &x(0, 0))), beta, y(row, 0));
+            return;
+        }
+    const auto run = [&](auto way, auto triangle) {
+        multiply_columns<way(), triangle()>(a, form, first, last, alpha, x, beta, y, n);
+    };
+    const std::integral_constant<Way, Way::gather> gather;
+    const std::integral_constant<Way, Way::scatter> scatter;
+    if (is_mirrored(form.kind)) return run(std::integral_constant<Way, Way::both>(), std::true_type());
+    if (form.kind == Kind::triangular)
+        return form.transpose ? run(scatter, std::true_type()) : run(gather, std::true_type());
+    return form.transpose ? run(scatter, std::false_type()) : run(gather, std::false_type());
+}
+
+// Y += alpha X for the diagonal of a matrix that has ones there and doesn't store them.
+template <class X, class Y, class T> void add_unit_diagonal(i64 rows, T alpha, const X& x, const Y& y, i64 n)
+{
+    each_entry(y, rows, n, [&](i64 row, i64 column) { y(row, column) += times(alpha, x(row, column)); });
+}
+
+// The same product without the options that make no difference to it.
+template <class T> constexpr Form simplified(Form form, T& alpha)
+{
+    if constexpr (std::is_floating_point_v<T>) {
+        form.conjugate = false;
+        if (form.kind == Kind::hermitian) form.kind = Kind::symmetric;
+    }
+    if (is_mirrored(form.kind) && form.transpose) {
+        form.transpose = false;
+        if (form.kind == Kind::hermitian) form.conjugate = !form.conjugate;
+        if (form.kind == Kind::antisymmetric) alpha = -alpha;
+    }
+    if (form.kind == Kind::general || form.kind == Kind::diagonal) form.lower = false;
+    if (form.kind == Kind::general || form.kind == Kind::antisymmetric) form.unit = false;
+    return form;
+}
+
+template <class View, class X, class Y, class T>
+void product_of_simplified(const View& a, const Form& form, i64 result_rows, T alpha, const X& x, T beta, const Y& y,
+                           i64 n)
+{
+    if (!View::whole_rows || way_of(form) != Way::gather) {
+        scale(result_rows, n, beta, y);
+        beta = 1;
+    }
+    multiply_share(a, form, 0, a.lines(), alpha, x, beta, y, n);
+}
+
+template <class View, class X, class Y, class T>
+void product(const View& a, Form form, T alpha, const X& x, T beta, const Y& y, i64 n)
+{
+    const i64 result_rows = form.transpose ? a.columns : a.rows;
+    form = simplified(form, alpha);
+    if (form.kind != Kind::diagonal) {
+        product_of_simplified(a, form, result_rows, alpha, x, beta, y, n);
+    } else if (form.unit) {
+        scale(result_rows, n, beta, y);
+    } else {
+        form.kind = Kind::general;
+        product_of_simplified(DiagonalOf<View>{a}, form, result_rows, alpha, x, beta, y, n);
+    }
+    if (form.unit) add_unit_diagonal(std::min(a.rows, a.columns), alpha, x, y, n);
+}
+
+}  // namespace vok::core::sparse

@@ -1,0 +1,72 @@
+// Solves with a triangle or the diagonal of a sparse matrix, in place: Y = inv(op(A)) Y.
+#pragma once
+
+#include "core/sparse/dense.hpp"
+#include "core/sparse/views.hpp"
+
+namespace vok::core::sparse {
+
+// One row of a substitution, for a group of columns. The rows come in an order in which all that a row
+// depends on is solved before it; transposed, a solved row is taken out of those that depend on it.
+template <bool transpose, int width, class View, class Y>
+void substitute_row(const View& a, const Form& form, i64 row, const Y& y, i64 column)
+{
+    using T = typename View::Value;
+    constexpr int sums = width == 1 ? lanes : 1;
+    const Part<View> part(a, row, form.lower);
+    const T pivot = form.unit ? T(1) : conjugate(part.diagonal(), form.conjugate);
+    if constexpr (transpose) {
+        T solved[width];
+        for (int c = 0; c < width; ++c) {
+            T& entry = y(row, column + c);
+            if (!form.unit) entry /= pivot;
+            solved[c] = -entry;
+        }
+        part.each([&](i64 j, T value, int) {
+            for (int c = 0; c < width; ++c) y(j, column + c) += times(conjugate(value, form.conjugate), solved[c]);
+        });
+    } else {
+        T sum[sums][width] = {};
+        part.each([&](i64 j, T value, int lane) {
+            for (int c = 0; c < width; ++c)
+                sum[lane % sums][c] += times(conjugate(value, form.conjugate), y(j, column + c));
+        });
+        for (int c = 0; c < width; ++c) {
+            T& entry = y(row, column + c);
+            entry -= total(sum, c);
+            if (!form.unit) entry /= pivot;
+        }
+    }
+}
+
+// Whether the rows are solved from first to last.
+constexpr bool runs_forward(const Form& form) { return form.lower != form.transpose; }
+
+template <class View, class Y> void solve_triangle(const View& a, const Form& form, const Y& y, i64 n)
+{
+    in_column_groups(n, [&](i64 column, auto width) {
+        const auto run = [&](auto transpose) {
+            for (i64 step = 0; step < a.rows; ++step) {
+                const i64 row = runs_forward(form) ? step : a.rows - 1 - step;
+                substitute_row<transpose(), width()>(a, form, row, y, column);
+            }
+        };
+        form.transpose ? run(std::true_type()) : run(std::false_type());
+    });
+}
+
+template <class View, class Y> void solve_diagonal(const View& a, const Form& form, const Y& y, i64 n)
+{
+    if (form.unit) return;
+    for (i64 row = 0; row < a.rows; ++row) {
+        const auto pivot = conjugate(Part<View>(a, row, true).diagonal(), form.conjugate);
+        for (i64 column = 0; column < n; ++column) y(row, column) /= pivot;
+    }
+}
+
+template <class View, class Y> void solve(const View& a, const Form& form, const Y& y, i64 n)
+{
+    form.kind == Kind::diagonal ? solve_diagonal(a, form, y, n) : solve_triangle(a, form, y, n);
+}
+
+}  // namespace vok::core::sparse

@@ -1,0 +1,183 @@
+// Batches of BLAS operations. Both forms of a routine meet in one driver: a strided batch is a single group
+// whose operands lie at a fixed distance.
+#include "common/batch.hpp"
+
+#include <vok/blas_batch.h>
+#include <vok/service.h>
+
+#include "common/letters.hpp"
+#include "common/split.hpp"
+#include "core/blas/diagonal.hpp"
+#include "core/blas/small_gemm.hpp"
+#include "layer/blas/gemm.hpp"
+#include "layer/blas/threaded.hpp"
+#include "layer/parallel/crew.hpp"
+#include "layer/parallel/runner.hpp"
+
+namespace vok::blas {
+
+namespace {
+
+// How many operations each group has.
+struct Groups {
+    i64 count;
+    Integers sizes;
+};
+
+// Calls operation(group, number) for all operations, numbered through the groups. One is complete before the
+// next begins: they may share operands, and each sees what those before it wrote.
+template <class Operation> void in_order(const Groups& groups, const Operation& operation)
+{
+    i64 number = 0;
+    for (i64 g = 0; g < groups.count; ++g)
+        for (i64 i = 0; i < groups.sizes[g]; ++i) operation(g, number++);
+}
+
+constexpr double multiplications_per_nanosecond = 25;  // of a core in double precision
+
+template <class T>
+void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, Integers k, const T* alpha,
+                Operands<const T> a, Integers lda, Operands<const T> b, Integers ldb, const T* beta, Operands<T> c,
+                Integers ldc, const Groups& groups)
+{
+    bool vectors = true;  // when all products have one column, the kernel for vectors is faster
+    for (i64 g = 0; g < groups.count; ++g) vectors = vectors && n[g] == 1 && as_stored(transb[g]) && k[g] != 0;
+
+    i64 first = 0;
+    for (i64 g = 0; g < groups.count; first += std::max<i64>(groups.sizes[g], 0), ++g) {
+        const Product<T> all{transa[g], transb[g], m[g],   n[g],    k[g],    alpha[g], nullptr,
+                             lda[g],    nullptr,   ldb[g], beta[g], nullptr, ldc[g]};
+        const i64 size = groups.sizes[g], threads = vok_serv_get_max_threads();
+        const double work = std::max(work_of<T>(all.m, all.n, all.k), 1000.0);  // a call costs something too
+
+        const bool stored = as_stored(all.transa);
+        const i64 a_rows = stored ? all.m : all.k, a_columns = stored ? all.k : all.m;
+
+        // Too few products to go round: each is divided by itself, if it is enough for two threads.
+        if (size < 2 * threads && work >= 2 * least_work) {
+            for (i64 i = first; i < first + size; ++i)
+                if (vectors)
+                    threaded::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
+                else
+                    threaded::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
+                                   all.beta, c[i], all.ldc);
+            continue;
+        }
+        const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
+        const Crew crew(std::min(threads, pieces_lasting(nanoseconds, size, threads)));
+        const i64 pieces = pieces_lasting(nanoseconds, size, crew.threads());
+        // The kernel without a lock checks nothing, and reads A and B even if alpha is 0.
+        const bool without_lock = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&
+                                  std::max({all.m, all.n, all.k}) <= (pieces > 1 ? 32 : 8);
+        const auto multiply = [&](i64 i) {
+            if (vectors)
+                core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
+            else if (without_lock)
+                core::small::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
+                                  all.beta, c[i], all.ldc);
+            else
+                core::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
+                           all.beta, c[i], all.ldc);
+        };
+        run_parallel(pieces, [&](i64 piece) {
+            const Slice s = slice_even(size, pieces, piece);
+            for (i64 i = s.first; i < s.first + s.size; ++i) multiply(first + i);
+        });
+    }
+}
+
+template <class T>
+void gemm3m_batch(const char* transa, const char* transb, Integers m, Integers n, Integers k, const T* alpha,
+                  Operands<const T> a, Integers lda, Operands<const T> b, Integers ldb, const T* beta, Operands<T> c,
+                  Integers ldc, const Groups& groups)
+{
+    in_order(groups, [&](i64 g, i64 i) {
+        core::gemm3m(transa[g], transb[g], m[g], n[g], k[g], alpha[g], a[i], lda[g], b[i], ldb[g], beta[g], c[i],
+                     ldc[g]);
+    });
+}
+
+template <class T>
+void gemv_batch(const char* trans, Integers m, Integers n, const T* alpha, Operands<const T> a, Integers lda,
+                Operands<const T> x, Integers incx, const T* beta, Operands<T> y, Integers incy, const Groups& groups)
+{
+    in_order(groups, [&](i64 g, i64 i) {
+        threaded::gemv(trans[g], m[g], n[g], alpha[g], a[i], lda[g], x[i], incx[g], beta[g], y[i], incy[g]);
+    });
+}
+
+template <class T>
+void axpy_batch(Integers n, const T* alpha, Operands<const T> x, Integers incx, Operands<T> y, Integers incy,
+                const Groups& groups)
+{
+    in_order(groups, [&](i64 g, i64 i) { threaded::axpy(n[g], alpha[g], x[i], incx[g], y[i], incy[g]); });
+}
+
+template <class T>
+void copy_batch(Integers n, Operands<const T> x, Integers incx, Operands<T> y, Integers incy, const Groups& groups)
+{
+    in_order(groups, [&](i64 g, i64 i) { threaded::copy(n[g], x[i], incx[g], y[i], incy[g]); });
+}
+
+template <class T>
+void dgmm_batch(const char* side, Integers m, Integers n, Operands<const T> a, Integers lda, Operands<const T> x,
+                Integers incx, Operands<T> c, Integers ldc, const Groups& groups)
+{
+    in_order(groups, [&](i64 g, i64 i) {
+        core::dgmm(is(side[g], 'R'), m[g], n[g], a[i], lda[g], x[i], incx[g], c[i], ldc[g]);
+    });
+}
+
+template <class T>
+void syrk_batch(const char* uplo, const char* trans, Integers n, Integers k, const T* alpha, Operands<const T> a,
+                Integers lda, const T* beta, Operands<T> c, Integers ldc, const Groups& groups)
+{
+    in_order(groups, [&](i64 g, i64 i) {
+        threaded::syrk(uplo[g], trans[g], n[g], k[g], alpha[g], a[i], lda[g], beta[g], c[i], ldc[g]);
+    });
+}
+
+template <class T>
+void trsm_batch(const char* side, const char* uplo, const char* transa, const char* diag, Integers m, Integers n,
+                const T* alpha, Operands<const T> a, Integers lda, Operands<T> b, Integers ldb, const Groups& groups)
+{
+    in_order(groups, [&](i64 g, i64 i) {
+        threaded::trsm(side[g], uplo[g], transa[g], diag[g], m[g], n[g], alpha[g], a[i], lda[g], b[i], ldb[g]);
+    });
+}
+
+}  // namespace
+
+}  // namespace vok::blas
+
+// The drivers' arguments out of those of the two forms.
+#define VOK_FROM_GROUPED_letter(x) , x
+#define VOK_FROM_GROUPED_size(x) , vok::Integers(x, batch_lp64_flag)
+#define VOK_FROM_GROUPED_value(type, x) , x
+#define VOK_FROM_GROUPED_in(type, x, ld) , vok::Operands<const type>(x), vok::Integers(ld, batch_lp64_flag)
+#define VOK_FROM_GROUPED_out(type, x, ld) , vok::Operands<type>(x), vok::Integers(ld, batch_lp64_flag)
+
+#define VOK_FROM_STRIDED_letter(x) , x
+#define VOK_FROM_STRIDED_size(x) , vok::Integers(x, 0)
+#define VOK_FROM_STRIDED_value(type, x) , x
+#define VOK_FROM_STRIDED_in(type, x, ld) , vok::Operands<const type>(x, *stride_##x), vok::Integers(ld, 0)
+#define VOK_FROM_STRIDED_out(type, x, ld) , vok::Operands<type>(x, *stride_##x), vok::Integers(ld, 0)
+
+extern "C" {
+
+#define VOK_NAME(p, name) vok_blas_##p##name
+#define BATCH(letters, name, ...)                                                                                 \
+    void VOK_##letters(VOK_NAME, name##_batch)(VOK_LIST(GROUPED, __VA_ARGS__), const void* group_count,           \
+                                               const void* group_size, int32_t batch_lp64_flag)                   \
+    {                                                                                                             \
+        const vok::Integers sizes(group_size, batch_lp64_flag);                                                   \
+        vok::blas::name##_batch<T>(VOK_LIST(FROM_GROUPED, __VA_ARGS__),                                           \
+                                   {vok::Integers(group_count, batch_lp64_flag)[0], sizes});                      \
+    }                                                                                                             \
+    void VOK_##letters(VOK_NAME, name##_batch_strided)(VOK_LIST(STRIDED, __VA_ARGS__), const int64_t* batch_size) \
+    {                                                                                                             \
+        vok::blas::name##_batch<T>(VOK_LIST(FROM_STRIDED, __VA_ARGS__), {1, vok::Integers(batch_size, 0)});       \
+    }
+#include <vok/rows/blas_batch_rows.h>
+
+}  // extern "C"

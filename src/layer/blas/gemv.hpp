@@ -1,0 +1,100 @@
+// Matrix-vector products. The core's kernel computes ranges of y, each from all of x; or, when A is large
+// and that would read it in thin strips, each piece multiplies a part of x and the results are added.
+#pragma once
+
+#include <vok/core_blas.h>
+#include <vok/service.h>
+
+#include "common/buffer.hpp"
+#include "common/letters.hpp"
+#include "common/split.hpp"
+#include "layer/blas/vector.hpp"
+#include "layer/parallel/crew.hpp"
+#include "layer/parallel/runner.hpp"
+#include "layer/service/mode.hpp"
+
+namespace vok::blas {
+
+// The least that a piece reads of A. A matrix with few such pieces stays with one thread: it often
+// lies in that core's cache, and moving it costs more than it saves.
+constexpr i64 gemv_bytes_per_piece = 1 << 20;
+constexpr i64 gemv_least_pieces = 12;
+// Shorter outputs are not worth cutting into ranges.
+constexpr i64 gemv_shared_from = 200;
+
+template <class T> struct VectorProduct {
+    char trans;
+    i64 m, n;
+    T alpha;
+    const T* a;
+    i64 lda;
+    const T* x;
+    i64 incx;
+    T beta;
+    T* y;
+    i64 incy;
+
+    // Whether the kernel takes the call. What it refuses must reach it whole: partial results would be garbage.
+    bool fits() const { return is_operation(trans) && lda >= m && incx != 0 && incy != 0; }
+    bool stored() const { return as_stored(trans); }
+    i64 length() const { return stored() ? m : n; }
+    i64 depth() const { return stored() ? n : m; }
+};
+
+template <class T> void multiply_ranges(const VectorProduct<T>& p, i64 pieces)
+{
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice s = slice_even(p.length(), pieces, piece);
+        T* const part = part_of(p.y, p.incy, p.length(), s);
+        if (p.stored())
+            core::gemv(p.trans, s.size, p.n, p.alpha, p.a + s.first, p.lda, p.x, p.incx, p.beta, part, p.incy);
+        else
+            core::gemv(p.trans, p.m, s.size, p.alpha, p.a + s.first * p.lda, p.lda, p.x, p.incx, p.beta, part, p.incy);
+    });
+}
+
+// False when there is no memory for the partial results; y is untouched then.
+template <class T> bool multiply_depth(const VectorProduct<T>& p, i64 pieces)
+{
+    const i64 length = p.length();
+    const Buffer<T> partial((pieces - 1) * length);
+    if (!partial) return false;
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice s = slice_even(p.depth(), pieces, piece);
+        const T* const a = p.a + s.first * (p.stored() ? p.lda : 1);
+        const T* const x = part_of(p.x, p.incx, p.depth(), s);
+        const i64 m = p.stored() ? p.m : s.size, n = p.stored() ? s.size : p.n;
+        if (piece == 0)
+            core::gemv(p.trans, m, n, p.alpha, a, p.lda, x, p.incx, p.beta, p.y, p.incy);
+        else
+            core::gemv(p.trans, m, n, p.alpha, a, p.lda, x, p.incx, T(0), &partial[(piece - 1) * length], 1);
+    });
+    for (i64 piece = 1; piece < pieces; ++piece)
+        core::axpy(length, T(1), &partial[(piece - 1) * length], 1, p.y, p.incy);
+    return true;
+}
+
+// Ranges of y are columns of A when A is transposed, and read well; otherwise they are strips of rows.
+template <class T> bool read_better_by_depth(const VectorProduct<T>& p, i64 pieces)
+{
+    return p.stored() ? p.n >= 64 * pieces : p.n < gemv_shared_from;
+}
+
+template <class T>
+void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i64 incx, T beta, T* y, i64 incy)
+{
+    const VectorProduct<T> p{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
+    const auto multiply_here = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
+    const i64 worth = m > 0 && n > 0 ? m * n / (gemv_bytes_per_piece / i64(sizeof(T))) : 0;
+    if (worth < gemv_least_pieces || !p.fits()) return multiply_here();
+
+    // The machine's cores count here, whatever the calling thread's cap.
+    const Crew crew(std::min(worth, i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu()));
+    if (crew.threads() == 1) return multiply_here();
+    const i64 pieces = std::min(worth, 4 * crew.threads());
+    if (!strictly_reproducible() && read_better_by_depth(p, pieces) && multiply_depth(p, pieces)) return;
+    if (p.length() < gemv_shared_from) return multiply_here();
+    multiply_ranges(p, pieces);
+}
+
+}  // namespace vok::blas

@@ -1,0 +1,46 @@
+// C in tiles: the way in which the products that end in a kernel of their own share the machine.
+#pragma once
+
+#include "layer/blas/work.hpp"
+#include "layer/parallel/crew.hpp"
+#include "layer/parallel/runner.hpp"
+
+namespace vok::blas {
+
+// Calls compute(rows, columns) for tiles of an m x n matrix, about as many as said. They begin at multiples of
+// height and width.
+template <class Compute> void run_tiles(i64 m, i64 n, i64 tiles, const Compute& compute, i64 height = 1, i64 width = 1)
+{
+    const Grid grid = square_grid(m, n, std::min(ceil_div(m, 64) * ceil_div(n, 32), tiles));
+    const auto part = [](i64 size, i64 unit, i64 parts, i64 which) {
+        const Slice units = slice_ceil(ceil_div(size, unit), parts, which);
+        return Slice{units.first * unit, std::min(units.size * unit, size - units.first * unit)};
+    };
+    run_parallel(grid.rows * grid.columns, [&](i64 piece) {
+        const Slice rows = part(m, height, grid.rows, piece / grid.columns);
+        const Slice columns = part(n, width, grid.columns, piece % grid.columns);
+        if (rows.size > 0 && columns.size > 0) compute(rows, columns);
+    });
+}
+
+// The same on as many threads as the work is worth. It is counted in double-precision multiplications.
+template <class Compute>
+void for_each_tile(i64 m, i64 n, double work, const Compute& compute, i64 height = 1, i64 width = 1)
+{
+    if (m < 1 || n < 1) return;
+    const i64 worth = threads_worth(work);
+    if (worth == 1) return compute(Slice{0, m}, Slice{0, n});
+    const Crew crew(worth);
+    // Even beside other calls a large one is cut a little, for threads that fall idle before it is done.
+    const i64 few = i64(std::clamp(work / (6 * tile_work), 1.0, 8.0));
+    run_tiles(m, n, crew.threads() == 1 ? few : tiles_for(work, crew.threads()), compute, height, width);
+}
+
+// The work of a product that the core's panel kernels compute in W. They take half the time that the unit
+// stands for.
+template <class W> double panel_work(i64 m, i64 n, i64 k)
+{
+    return double(m) * double(n) * double(k) * (sizeof(W) / double(sizeof(double))) / 2;
+}
+
+}  // namespace vok::blas

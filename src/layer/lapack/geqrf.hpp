@@ -1,0 +1,166 @@
+// QR factorization, and the forms of it that factor one panel.
+#pragma once
+
+#include <vok/service.h>
+
+#include <type_traits>
+
+#include "layer/lapack/panel_graph.hpp"
+#include "layer/lapack/qr_panel.hpp"
+#include "layer/lapack/work_size.hpp"
+
+namespace vok::lapack {
+
+// Smaller ones are as fast on one thread.
+template <class T> constexpr i64 geqrf_threaded_from = std::is_same_v<T, float> ? 350 : 250;
+constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
+
+struct WidthUpTo {
+    i64 size, nb;
+};
+
+template <size_t count> constexpr i64 width_for(i64 size, const WidthUpTo (&table)[count])
+{
+    for (const WidthUpTo& row : table)
+        if (size < row.size) return row.nb;
+    return table[count - 1].nb;
+}
+
+constexpr i64 no_limit = std::numeric_limits<i64>::max();
+constexpr WidthUpTo geqrf_widths[] = {{2000, 24},  {4000, 32},   {7000, 48},   {9000, 72},     {11000, 88},
+                                      {13000, 96}, {15000, 120}, {20000, 144}, {no_limit, 152}};
+constexpr WidthUpTo geqrf_widths_wide_double[] = {{820, 28},    {1200, 56},   {5400, 36},     {10400, 48},
+                                                  {11400, 56},  {14400, 72},  {17400, 88},    {18400, 128},
+                                                  {19400, 144}, {20400, 152}, {no_limit, 168}};
+constexpr WidthUpTo geqrf_widths_wide_single[] = {{420, 20},   {620, 32},   {5200, 40},  {9200, 48},    {12200, 56},
+                                                  {15200, 72}, {16200, 80}, {17200, 88}, {no_limit, 96}};
+constexpr i64 geqrf_width_otherwise = 32;
+
+// The columns of a panel.
+template <class T> constexpr i64 geqrf_nb(i64 m, i64 n)
+{
+    const bool wide = m < n / 6, tall = n < m / 6;
+    if (tall || (wide && is_complex<T>)) return geqrf_width_otherwise;
+    if (!wide) return width_for(m, geqrf_widths);
+    return std::is_same_v<T, double> ? width_for(n, geqrf_widths_wide_double) : width_for(n, geqrf_widths_wide_single);
+}
+
+// One panel with m >= n: R, V and tau as from geqrf, and the triangular factor T of Q.
+template <class T>
+void factor_panel_qr(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, i64 threads, Real<T> smallest_square = 0)
+{
+    const i64 shares = qr_panel_shares(m, threads);
+    if (QrPanel<T>(m, n, a, lda, t, ldt, shares, smallest_square).factor(tau)) return;
+    i64 info;
+    core::geqrt3(m, n, a, lda, t, ldt, &info);
+    for (i64 j = 0; j < n; ++j) tau[j] = t[j + j * ldt];
+}
+
+template <class T> struct QrBlocks {
+    i64 m, n;
+    T* a;
+    i64 lda;
+    T* tau;
+    T* t;  // the triangular factors of the panels, side by side
+    i64 threads;
+    BlockColumns columns;
+
+    T* at(i64 row, i64 column) const { return a + row + column * lda; }
+
+    // The work of a range of columns has its place where those columns would be in a matrix of nb rows.
+    void apply(i64 panel, Range target, T* work) const
+    {
+        const i64 k = columns.start(panel), width = target.last - target.first;
+        core::larfb('L', 'C', 'F', 'C', m - k, width, columns.width(panel), at(k, k), lda, t + k * columns.nb,
+                    columns.nb, at(k, target.first), lda, work + target.first * columns.nb, width);
+    }
+
+    // False when there was no memory; the matrix is untouched then.
+    bool factor() const
+    {
+        const Buffer<T> work(n * columns.nb);
+        return work && PanelGraph(
+                           columns, threads,
+                           [&](Range panels, Range blocks) {
+                               for (i64 panel = panels.first; panel < panels.last; ++panel)
+                                   apply(panel, columns.columns(blocks), work.data());
+                           },
+                           [&](i64 panel) {
+                               const i64 k = columns.start(panel);
+                               factor_panel_qr(m - k, columns.width(panel), at(k, k), lda, tau + k, t + k * columns.nb,
+                                               columns.nb, m - k < geqrf_panel_tall_from ? 1 : threads);
+                               return true;
+                           })
+                           .run();
+    }
+};
+
+template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
+{
+    const i64 order = std::min(m, n), nb = std::min(geqrf_nb<T>(m, n), order);
+    *info = 0;
+    if (order == 0) {
+        work[0] = T(1);
+        return;
+    }
+    const Crew crew(order < 0 ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n));
+    if (crew.threads() < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
+    const i64 factors = nb * order;
+    if (lwork != -1) {
+        const bool enough = lwork >= factors;
+        const Buffer<T> own(enough ? 0 : factors);
+        T* const t = enough ? work : own.data();
+        if (!t || !QrBlocks<T>{m, n, a, lda, tau, t, crew.threads(), {order, n, nb}}.factor())
+            return core::geqrf(m, n, a, lda, tau, work, lwork, info);
+    }
+    work[0] = work_size<T>(std::max(factors, n));
+}
+
+// One panel with its triangular factor. Entries of `t` below its diagonal are scratch.
+template <class T>
+void geqrf_pf(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, T*, const Real<T>* smallest_square, i64* info)
+{
+    *info = 0;
+    const i64 order = std::min(m, n);
+    if (order < 1) return;
+    if (m >= n) {
+        const bool short_panel = m <= 5000 && n <= 200;
+        return factor_panel_qr(m, n, a, lda, tau, t, ldt, short_panel ? 1 : vok_serv_get_max_threads(),
+                               *smallest_square);
+    }
+    core::geqr2(m, n, a, lda, tau, t + (order - 1) * ldt, info);
+    core::larft('F', 'C', m, order, a, lda, tau, t, ldt);
+}
+
+// One panel without that factor.
+template <class T> void geqrf_pfnr(i64 m, i64 n, T* a, i64 lda, T* tau, T* work)
+{
+    i64 info;
+    if (std::min(m, n) > 0) core::geqr2(m, n, a, lda, tau, work, &info);
+}
+
+// What the panel forms of QL and LQ have in common: false when there is nothing to factor.
+template <class T> bool panel_to_factor(i64 m, i64 n, i64 lda, i64 wanted, T* work, i64 lwork, i64* info)
+{
+    *info = m < 0 ? -1 : n < 0 ? -2 : lda < std::max<i64>(1, m) ? -4 : 0;
+    if (*info != 0 || m == 0 || n == 0) return false;
+    if (lwork == -1) work[0] = work_size<T>(wanted);
+    return lwork != -1;
+}
+
+template <class T> void geqlf_pf(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, T* work, i64 lwork, i64* info)
+{
+    if (!panel_to_factor(m, n, lda, n, work, lwork, info)) return;
+    const i64 order = std::min(m, n);
+    core::geql2(m, n, a, lda, tau, work, info);
+    core::larft('B', 'C', m, order, a + (n - order) * lda, lda, tau, t, ldt);
+}
+
+template <class T> void gelqf_pf(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, T* work, i64 lwork, i64* info)
+{
+    if (!panel_to_factor(m, n, lda, is_complex<T> ? m + n : m, work, lwork, info)) return;
+    core::gelq2(m, n, a, lda, tau, work, info);
+    core::larft('F', 'R', n, std::min(m, n), a, lda, tau, t, ldt);
+}
+
+}  // namespace vok::lapack

@@ -1,0 +1,211 @@
+// The orthogonal (unitary) factor Q of a factorization, applied to a matrix or written out. Q is a product of
+// reflectors; blocks of them are applied at once, with a small triangular factor for each block.
+#pragma once
+
+#include <vok/core_lapack.h>
+#include <vok/service.h>
+
+#include "common/buffer.hpp"
+#include "common/letters.hpp"
+#include "common/scalar.hpp"
+#include "common/split.hpp"
+#include "layer/lapack/work_size.hpp"
+#include "layer/parallel/crew.hpp"
+#include "layer/parallel/runner.hpp"
+
+namespace vok::lapack {
+
+constexpr i64 reflectors_per_block = 32;
+// Multiplications below which the core's routine on one thread is faster.
+constexpr double least_orthogonal_work = 1e6, least_generated_work = 2e7;
+
+// The caller's workspace if it is long enough, or else one of our own.
+template <class T> class Workspace {
+public:
+    Workspace(T* given, i64 given_length, i64 length)
+        : own_(given_length >= length ? 0 : length), data_(given_length >= length ? given : own_.data())
+    {
+    }
+    explicit operator bool() const { return data_; }
+    T* data() const { return data_; }
+
+private:
+    Buffer<T> own_;
+    T* data_;
+};
+
+// The four factorizations keep their reflectors in columns (QR, QL) or rows (LQ, RQ), first or last one first.
+struct Storage {
+    bool forward, columns;
+};
+constexpr Storage of_qr{true, true}, of_lq{true, false}, of_ql{false, true}, of_rq{false, false};
+
+// Reflectors of a factorization that acts on vectors of `order` elements.
+template <class T> struct Reflectors {
+    Storage storage;
+    i64 order, count;
+    const T* a;
+    i64 lda;
+    const T* tau;
+
+    i64 blocks() const { return ceil_div(count, reflectors_per_block); }
+    Slice block(i64 number) const
+    {
+        const i64 first = number * reflectors_per_block;
+        return {first, std::min(reflectors_per_block, count - first)};
+    }
+    const T* vectors(Slice block) const
+    {
+        return a + (storage.forward || !storage.columns ? block.first : 0) +
+               (storage.forward || storage.columns ? block.first * lda : 0);
+    }
+    // The elements that a block touches: `length` of them, from `start` on.
+    i64 start(Slice block) const { return storage.forward ? block.first : 0; }
+    i64 length(Slice block) const
+    {
+        return storage.forward ? order - block.first : order - count + block.first + block.size;
+    }
+    char direct() const { return storage.forward ? 'F' : 'B'; }
+    char storev() const { return storage.columns ? 'C' : 'R'; }
+    // The triangular factor of a block lies in its own columns of an array with this leading dimension.
+    static constexpr i64 ldt = reflectors_per_block;
+    void form(Slice block, T* t) const
+    {
+        core::larft(direct(), storev(), length(block), block.size, vectors(block), lda, tau + block.first,
+                    t + block.first * ldt, ldt);
+    }
+};
+
+template <class T> constexpr char transposition = is_complex<T> ? 'C' : 'T';
+
+// Applies all blocks to a panel of C: columns from the left, rows from the right.
+template <class T>
+void apply_to_panel(const Reflectors<T>& q, bool left, bool transposed, const T* t, T* c, i64 ldc, i64 width, T* work)
+{
+    const bool first_block_first = (left == transposed) == (q.storage.forward == q.storage.columns);
+    const char trans = transposed == q.storage.columns ? transposition<T> : 'N';
+    for (i64 step = 0; step < q.blocks(); ++step) {
+        const Slice block = q.block(first_block_first ? step : q.blocks() - 1 - step);
+        const i64 length = q.length(block), start = q.start(block);
+        core::larfb(left ? 'L' : 'R', trans, q.direct(), q.storev(), left ? length : width, left ? width : length,
+                    block.size, q.vectors(block), q.lda, t + block.first * q.ldt, q.ldt, c + start * (left ? 1 : ldc),
+                    ldc, work, width);
+    }
+}
+
+template <class T, class Core>
+void apply_q(Storage storage, const Core& on_one_thread, char side, char trans, i64 m, i64 n, i64 k, const T* a,
+             i64 lda, const T* tau, T* c, i64 ldc, T* work, i64 lwork, i64* info)
+{
+    const i64 threads = vok_serv_get_max_threads();
+    if (threads == 1) return on_one_thread(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+
+    *info = 0;
+    const bool left = blas::is(side, 'L'), transposed = !blas::as_stored(trans);
+    const i64 across = left ? n : m;  // the dimension of C that Q leaves alone
+    constexpr i64 nb = reflectors_per_block;
+    const i64 needed = nb >= k ? std::max<i64>(across, 1) : (ceil_div(std::max<i64>(across, 1), nb) * nb + k) * nb;
+    const auto answer = work_size<T>(needed);
+    if (lwork == -1 || m < 1 || n < 1 || k < 1) {
+        *work = lwork == -1 ? answer : T(1);
+        return;
+    }
+
+    // The core's routine also reports what is wrong with the sizes.
+    const Reflectors<T> q{storage, left ? m : n, k, a, lda, tau};
+    const bool fits = k <= q.order && lda >= (storage.columns ? q.order : k) && ldc >= m;
+    const bool small = double(m) * double(n) * double(k) < least_orthogonal_work;
+    const Crew crew(small || !fits ? 1 : threads);
+    const i64 room = (k + across) * nb;
+    const Workspace<T> space(work, lwork, crew.threads() > 1 ? room : 0);
+    if (crew.threads() == 1 || !space) {
+        on_one_thread(side, blas::as_stored(trans) ? 'N' : transposition<T>, m, n, k, a, lda, tau, c, ldc, work, lwork,
+                      info);
+        *work = answer;
+        return;
+    }
+
+    T* const t = space.data();
+    T* const panels = t + k * nb;
+    run_parallel(q.blocks(), [&](i64 number) { q.form(q.block(number), t); });
+
+    // Four panels for each thread, but none so thin that the kernels lose their speed.
+    const i64 pieces = std::clamp<i64>(across / 48, 1, 4 * crew.threads());
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice s = slice_even(across, pieces, piece);
+        apply_to_panel(q, left, transposed, t, c + s.first * (left ? ldc : 1), ldc, s.size, panels + s.first * nb);
+    });
+    *work = answer;
+}
+
+#define APPLY_Q(name, storage)                                                                                       \
+    template <class T>                                                                                               \
+    void name(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, const T* tau, T* c, i64 ldc, T* work, \
+              i64 lwork, i64* info)                                                                                  \
+    {                                                                                                                \
+        const auto on_one_thread = [](auto... arguments) { core::name(arguments...); };                              \
+        apply_q<T>(storage, on_one_thread, side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);            \
+    }
+APPLY_Q(ormqr, of_qr)
+APPLY_Q(ormlq, of_lq)
+APPLY_Q(ormql, of_ql)
+APPLY_Q(ormrq, of_rq)
+#undef APPLY_Q
+
+// The first n columns of Q over the reflectors of a QR factorization. The blocks are applied, last one first, to
+// columns of the unit matrix; each turns its own columns of A into such columns before it starts.
+template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, T* work, i64 lwork, i64* info)
+{
+    constexpr i64 nb = reflectors_per_block, small = 50;
+    const i64 threads = vok_serv_get_max_threads();
+    if (threads == 1) return core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
+
+    *info = 0;
+    const bool tiny = std::max(m, n) <= small;
+    const i64 needed = tiny ? n : std::max<i64>(1, m + n + k) * nb;
+    if (n <= 0 || lwork == -1) {
+        *work = n <= 0 ? T(1) : work_size<T>(needed);
+        return;
+    }
+    if (tiny) return core::org2r(m, n, k, a, lda, tau, work, info);
+
+    const bool fits = m >= n && n >= k && k >= 0 && lda >= m;  // or else the core's routine reports it
+    const bool worth = double(m) * double(n) * double(k) >= least_generated_work;
+    const Crew crew(worth && fits ? threads : 1);
+    const Workspace<T> space(work, lwork, crew.threads() > 1 ? needed : 0);
+    if (crew.threads() == 1 || !space) {
+        core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
+        *work = work_size<T>(needed);
+        return;
+    }
+
+    const Reflectors<T> q{of_qr, m, k, a, lda, tau};
+    T *const t = space.data(), *const vectors = t + k * nb, *const panels = vectors + m * nb;
+    run_parallel(q.blocks(), [&](i64 number) { q.form(q.block(number), t); });
+
+    const auto unit_column = [&](i64 j) {
+        std::fill_n(a + j * lda, m, T(0));
+        a[j + j * lda] = T(1);
+    };
+    run_parallel(ceil_div(n - k, nb), [&](i64 strip) {
+        for (i64 j = k + strip * nb; j < std::min(n, k + (strip + 1) * nb); ++j) unit_column(j);
+    });
+    for (i64 number = q.blocks() - 1; number >= 0; --number) {
+        const Slice block = q.block(number);
+        const i64 rows = m - block.first, columns = n - block.first;
+        run_parallel(block.size, [&](i64 i) {
+            const i64 j = block.first + i;
+            std::copy_n(a + block.first + j * lda, rows, vectors + i * m);
+            unit_column(j);
+        });
+        const i64 pieces = std::clamp<i64>(columns / 48, 1, 4 * crew.threads());
+        run_parallel(pieces, [&](i64 piece) {
+            const Slice s = slice_even(columns, pieces, piece);
+            core::larfb('L', 'N', 'F', 'C', rows, s.size, block.size, vectors, m, t + block.first * nb, nb,
+                        a + block.first + (block.first + s.first) * lda, lda, panels + s.first * nb, s.size);
+        });
+    }
+    *work = work_size<T>(needed);
+}
+
+}  // namespace vok::lapack

@@ -1,0 +1,107 @@
+// Sequences of plane rotations. The lines that they don't mix are shared among the threads: the columns
+// when rows are turned, and the rows when columns are.
+#pragma once
+
+#include <vok/core_lapack.h>
+#include <vok/core_service.h>
+#include <vok/service.h>
+
+#include "common/buffer.hpp"
+#include "common/letters.hpp"
+#include "common/names.hpp"
+#include "common/split.hpp"
+#include "core/lapack/no_kernel.hpp"
+#include "core/lapack/rotation_strips.hpp"
+#include "layer/parallel/crew.hpp"
+#include "layer/parallel/runner.hpp"
+
+namespace vok::lapack {
+
+// A few sequences are done before their matrix would be packed.
+constexpr i64 packed_from = 4;
+
+template <class T> struct RotationCall {
+    char side, pivot, direct;
+    i64 m, n, k;
+    const T* cs;  // column 2j holds the cosines of sequence j and column 2j + 1 its sines
+    i64 ldcs;
+    T* a;
+    i64 lda;
+
+    bool turns_rows() const { return blas::is(side, 'L'); }
+    i64 lines() const { return turns_rows() ? m : n; }
+    i64 length() const { return turns_rows() ? n : m; }
+    bool packs() const { return blas::is(pivot, 'V') && k >= packed_from; }
+    T* at(i64 element) const { return a + element * (turns_rows() ? lda : 1); }
+
+    // Turns the lines from element `first` to `end`, one sequence after the other.
+    void apply(i64 first, i64 end) const
+    {
+        for (i64 j = 0; j < k; ++j)
+            core::lasr(side, pivot, direct, turns_rows() ? m : end - first, turns_rows() ? end - first : n,
+                       cs + 2 * j * ldcs, cs + (2 * j + 1) * ldcs, at(first), lda);
+    }
+
+    // The same by strips of every line, which are packed and take several sequences at once. False when
+    // there is no memory for them; nothing has happened then.
+    bool apply_packed(i64 first, i64 end) const
+    {
+        constexpr i64 width = core::rotation_strip<T>;
+        const core::RotationSequences<T> rotations(blas::is(direct, 'F'), lines(), k, cs, ldcs);
+        const Buffer<T> strip(lines() * width);
+        if (!strip) return false;
+        std::fill_n(strip.data(), lines() * width, T(0));
+        for (i64 e = first; e < end; e += width) {
+            const i64 filled = std::min(width, end - e);
+            exchange(e, filled, strip.data(), [](T& packed, T& original) { packed = original; });
+            rotations.apply(strip.data());
+            exchange(e, filled, strip.data(), [](T& packed, T& original) { original = packed; });
+        }
+        return true;
+    }
+
+    // Calls move(packed, original) with each element of a strip.
+    template <class Move> void exchange(i64 first, i64 filled, T* strip, const Move& move) const
+    {
+        constexpr i64 width = core::rotation_strip<T>;
+        if (turns_rows()) {
+            for (i64 e = 0; e < filled; ++e)
+                for (i64 i = 0; i < m; ++i) move(strip[i * width + e], at(first + e)[i]);
+        } else {
+            for (i64 i = 0; i < n; ++i)
+                for (i64 e = 0; e < filled; ++e) move(strip[i * width + e], at(first + e)[i * lda]);
+        }
+    }
+};
+
+// k times LAPACK's lasr. The workspace isn't needed.
+template <class T>
+void lasr3(char side, char pivot, char direct, i64 m, i64 n, i64 k, const T* cs, i64 ldcs, T* a, i64 lda, T*,
+           const void*, const void*)
+{
+    const RotationCall<T> call{side, pivot, direct, m, n, k, cs, ldcs, a, lda};
+    if (call.lines() < 2 || call.length() < 1 || k < 1) return;
+    const bool known = (blas::is(side, 'L') || blas::is(side, 'R')) &&
+                       (blas::is(pivot, 'V') || blas::is(pivot, 'T') || blas::is(pivot, 'B')) &&
+                       (blas::is(direct, 'F') || blas::is(direct, 'B'));
+    if (!known) return core::lasr(side, pivot, direct, m, n, cs, cs, a, lda);  // reports the wrong letter
+
+    const double rotations_per_nanosecond = call.packs() ? 5 : 1;
+    const double work = double(k) * double(call.lines()) * double(call.length()) / rotations_per_nanosecond;
+    constexpr i64 width = core::rotation_strip<T>;
+    const i64 strips = ceil_div(call.length(), width);
+    const Crew crew(pieces_for(strips, 1, vok_serv_get_max_threads()));
+    const i64 pieces = pieces_lasting(work, strips, crew.threads());
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(strips, pieces, piece);
+        const i64 first = share.first * width, end = std::min(call.length(), first + share.size * width);
+        if (!call.packs() || !call.apply_packed(first, end)) call.apply(first, end);
+    });
+}
+
+template <class T> void lasr3_csd(char, char, char, i64, i64, i64, const T*, i64, T*, i64, T*, const void*, const void*)
+{
+    core::report_no_kernel(blas::routine_name<T>("LASR3_CSD"));
+}
+
+}  // namespace vok::lapack

@@ -1,0 +1,207 @@
+#include "layer/parallel/runner.hpp"
+
+#include <vok/service.h>
+
+#include <oneapi/tbb/parallel_for.h>
+#include <oneapi/tbb/partitioner.h>
+#include <oneapi/tbb/task_arena.h>
+#include <oneapi/tbb/task_group.h>
+#include <sched.h>
+
+#include <atomic>
+#include <chrono>
+#include <memory_resource>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "layer/service/threads.hpp"
+
+namespace vok {
+
+namespace {
+
+// Workers fall asleep after some 100 microseconds without work. While they are awake, handing each its task is
+// the quickest start; else it is better to let those steal who are free.
+constexpr std::chrono::microseconds workers_awake_for{80};
+
+// What a call under a cap has for the threads beside its own; all its regions draw on it.
+using Tokens = std::atomic<i64>;
+thread_local Tokens* tokens_of_call = nullptr;
+
+// Lets the scheduler's workers into a region, as far as the cap allows, and has them work under that cap.
+class Gate {
+public:
+    Gate() : own_tokens_(cap_ - 1), tokens_before_(tokens_of_call), tokens_(tokens_before_)
+    {
+        if (!tokens_ && cap_ < arena_size()) tokens_of_call = tokens_ = &own_tokens_;
+    }
+    ~Gate() { tokens_of_call = tokens_before_; }
+    Gate(const Gate&) = delete;
+
+    // The thread that started the region always passes.
+    template <class Work> void pass(const Work& work) const
+    {
+        if (std::this_thread::get_id() == starter_) return work();
+        if (tokens_ && !take_token()) return;
+        const Visit visit(tokens_, cap_);
+        work();
+    }
+
+private:
+    struct Visit {
+        Visit(Tokens* tokens, i32 threads) : before(std::exchange(tokens_of_call, tokens)), cap(threads) {}
+        ~Visit()
+        {
+            if (Tokens* const tokens = std::exchange(tokens_of_call, before)) ++*tokens;
+        }
+        Tokens* const before;
+        const ThreadCap cap;
+    };
+
+    bool take_token() const
+    {
+        i64 left = tokens_->load(std::memory_order_relaxed);
+        while (left > 0 && !tokens_->compare_exchange_weak(left, left - 1)) {
+        }
+        return left > 0;
+    }
+
+    const std::thread::id starter_ = std::this_thread::get_id();
+    const i32 cap_ = vok_serv_get_max_threads();
+    Tokens own_tokens_;
+    Tokens* const tokens_before_;
+    Tokens* tokens_;  // null when the arena has no more threads than the cap allows
+};
+
+// A region ends its work even if a loop of the program around it is cancelled, and its runners round as the
+// calling thread does.
+struct Context : tbb::task_group_context {
+    Context() : task_group_context(isolated, default_traits | fp_settings) {}
+};
+
+// Piece p lies in lane p mod lanes. A runner empties a lane of its own first, and then the others.
+class Lanes {
+public:
+    Lanes(i64 pieces, i64 lanes) : pieces_(pieces), lanes_(size_t(lanes), &memory_) {}
+
+    // The lane that this processor had last time, whose data may still lie in its cache, or the next free one.
+    i64 claim()
+    {
+        static std::atomic<uint16_t> last_lanes[1024];
+        auto& last = last_lanes[size_t(sched_getcpu()) % std::size(last_lanes)];
+        const size_t wanted = last.load(std::memory_order_relaxed);
+        size_t lane = wanted % lanes_.size();
+        while (lanes_[lane].claimed.test_and_set(std::memory_order_relaxed)) lane = (lane + 1) % lanes_.size();
+        if (lane != wanted) last.store(uint16_t(lane), std::memory_order_relaxed);
+        return i64(lane);
+    }
+
+    template <class Body> void empty_from(i64 own, const Body& body)
+    {
+        const i64 count = i64(lanes_.size());
+        for (i64 i = 0; i < count; ++i) {
+            const i64 lane = (own + i) % count;
+            std::atomic<i64>& taken = lanes_[size_t(lane)].taken;
+            while (lane + taken.load(std::memory_order_relaxed) * count < pieces_) {
+                const i64 piece = lane + taken.fetch_add(1, std::memory_order_relaxed) * count;
+                if (piece < pieces_) body(piece, own);
+            }
+        }
+    }
+
+private:
+    struct alignas(64) Lane {
+        std::atomic<i64> taken;
+        std::atomic_flag claimed;
+    };
+
+    const i64 pieces_;
+    alignas(Lane) char room_[32 * sizeof(Lane)];  // larger machines take the heap
+    std::pmr::monotonic_buffer_resource memory_{room_, sizeof(room_)};
+    std::pmr::vector<Lane> lanes_;
+};
+
+// Calls work() on this thread and on up to runners - 1 others.
+void start_runners(i64 runners, FunctionRef<void()> work)
+{
+    thread_local std::chrono::steady_clock::time_point last_start;
+    const auto now = std::chrono::steady_clock::now();
+    const bool awake = now - std::exchange(last_start, now) < workers_awake_for;
+
+    const Gate gate;
+    Context context;
+    const auto run = [&](i64) { gate.pass(work); };
+    // Isolated: a thread that waits here for the others may only help with this region. An unrelated task would
+    // run under this thread's cap, or block on a lock that this thread holds.
+    tbb::this_task_arena::isolate([&] {
+        if (awake)
+            tbb::parallel_for(i64(0), runners, run, tbb::static_partitioner(), context);
+        else
+            tbb::parallel_for(i64(0), runners, run, tbb::simple_partitioner(), context);
+    });
+}
+
+class OnDemand final : public Reserve {
+public:
+    OnDemand(i64 runners, FunctionRef<void(Reserve&, i64)> work) : work_(work), in_use_(size_t(runners)) {}
+
+    void run()
+    {
+        in_use_[0] = true;
+        tbb::this_task_arena::isolate([&] { group_.run_and_wait([&] { work_as(0); }); });
+    }
+
+    void call(i64 runners) override
+    {
+        for (size_t runner = 0; runner < in_use_.size() && runners > 0; ++runner) {
+            if (in_use_[runner].load(std::memory_order_relaxed) || in_use_[runner].exchange(true)) continue;
+            group_.run([this, runner] { work_as(runner); });
+            --runners;
+        }
+    }
+
+private:
+    void work_as(size_t runner)
+    {
+        gate_.pass([&] { work_(*this, i64(runner)); });
+        in_use_[runner].store(false, std::memory_order_release);
+    }
+
+    const FunctionRef<void(Reserve&, i64)> work_;
+    std::vector<std::atomic<bool>> in_use_;  // the number's runner is at work, or called and on its way
+    const Gate gate_;
+    Context context_;
+    tbb::task_group group_{context_};
+};
+
+}  // namespace
+
+i64 arena_size() { return tbb::this_task_arena::max_concurrency(); }
+
+i64 most_runners()
+{
+    const i64 cap = vok_serv_get_max_threads();
+    return cap == 1 ? 1 : std::min(cap, arena_size());
+}
+
+void detail::share_pieces(i64 pieces, i64 runners, Order order, FunctionRef<void(i64, i64)> body)
+{
+    runners = runners_for(std::min(pieces, runners));
+    if (runners == 1) {
+        for (i64 piece = 0; piece < pieces; ++piece) body(piece, 0);
+        return;
+    }
+    Lanes lanes(pieces, runners);
+    if (order == Order::any) return start_runners(runners, [&] { lanes.empty_from(lanes.claim(), body); });
+
+    alignas(64) std::atomic<i64> next = 0;
+    start_runners(runners, [&] {
+        const i64 runner = lanes.claim();
+        for (i64 piece; (piece = next.fetch_add(1, std::memory_order_relaxed)) < pieces;) body(piece, runner);
+    });
+}
+
+void run_on_demand(i64 runners, FunctionRef<void(Reserve&, i64)> work) { OnDemand(runners_for(runners), work).run(); }
+
+}  // namespace vok

@@ -1,0 +1,256 @@
+// Conversion between the storage formats.
+//
+// The compressed columns of a matrix are the compressed rows of its transpose. So there is one builder of
+// compressed lines, to_lines(), and the format and operation wanted only decide whether the lines are rows
+// or columns of the source.
+#pragma once
+
+#include "layer/sparse/transpose.hpp"
+
+namespace vok::sparse {
+
+// Numbers in the blocks of some lines; -1 when they are invalid or can't be counted.
+template <class I> i64 count_numbers(const FormatRecord<I>& from, i64 first, i64 last, i64 width)
+{
+    const i64 blocks = count_valid_entries(from, first, last, width);
+    return blocks < 0 ? -1 : count_of(blocks, i64(from.block_size) * from.block_size);
+}
+
+// The rows of a matrix of blocks as rows of single entries, the zeros of the blocks included.
+template <class T, class I> i32 expand_blocks(const FormatRecord<I>& from, bool conjugated, FormatRecord<I>& to)
+{
+    to.sorted = from.sorted;
+    to.index_base = from.index_base;
+    const i64 b = from.block_size, base = from.index_base, lines = from.rows;
+    // Numbers of a block by row and column, whatever the layout.
+    const i64 row_step = from.block_layout == row_major ? b : 1, column_step = from.block_layout == row_major ? 1 : b;
+    const auto fill = [&](i64 first, i64 last, i64 position) {
+        for (i64 line = first; line < last; ++line) {
+            const i64 start = from.rows_start[line] - base, end = from.rows_end[line] - base;
+            for (i64 i = 0; i < b; ++i) {
+                to.rows_start[line * b + i] = I(position + base);
+                for (i64 k = start; k < end; ++k) {
+                    const i64 column = from.col_indx[k] - base;
+                    for (i64 j = 0; j < b; ++j, ++position) {
+                        to.col_indx[position] = I(column * b + j + base);
+                        if (!from.values) continue;
+                        const T value = static_cast<const T*>(from.values)[k * b * b + i * row_step + j * column_step];
+                        static_cast<T*>(to.values)[position] = conjugate_if(conjugated, value);
+                    }
+                }
+            }
+        }
+    };
+    return count_and_fill(
+        cut_lines(from, lines), [&](i64 first, i64 last) { return count_numbers(from, first, last, from.cols); },
+        [&](i64 entries) { return allocate(to, lines * b, entries, from.values ? sizeof(T) : 0); }, fill);
+}
+
+// Coordinates as they become lines: `line` names the row of each entry, or its column, and `index` the other.
+template <class T, class I> struct Coordinates {
+    const I *line, *index;
+    const T* values;
+    i64 entries, base;
+    bool conjugated;
+
+    T value(i64 k) const { return values ? conjugate_if(conjugated, values[k]) : T(0); }
+};
+
+// Entries that are listed line by line only need the starts of the lines.
+template <class T, class I> i32 copy_rising(const Coordinates<T, I>& from, Extent size, FormatRecord<I>& to)
+{
+    const i64 base = from.base, entries = from.entries;
+    if (entries > 0 && (from.line[0] < base || from.line[entries - 1] - base >= size.lines))
+        return VOK_SPARSE_INVALID_VALUE;
+    const i32 status = allocate(to, size.lines, entries, from.values ? sizeof(T) : 0);
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    const auto set_starts = [&](i64 after, i64 last, i64 position) {
+        for (i64 line = after + 1; line <= last; ++line) to.rows_start[line - base] = I(position + base);
+    };
+    const i64 pieces = pieces_for_work(entries);
+    std::atomic<bool> inside = true;
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(entries, pieces, piece);
+        for (i64 k = share.first; k < share.first + share.size; ++k) {
+            set_starts(k > 0 ? from.line[k - 1] : base - 1, from.line[k], k);
+            if (uint64_t(from.index[k] - base) >= uint64_t(size.width)) inside = false;
+            to.col_indx[k] = from.index[k];
+            if (from.values) static_cast<T*>(to.values)[k] = from.value(k);
+        }
+    });
+    set_starts(entries > 0 ? from.line[entries - 1] : base - 1, size.lines + base - 1, entries);
+    return inside ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
+}
+
+template <class T, class I>
+i32 gather_lines(const CooRecord<I>& list, bool by_columns, bool conjugated, FormatRecord<I>& to)
+{
+    if (list.nnz > 0 && (!list.row_indx || !list.col_indx)) return VOK_SPARSE_NOT_INITIALISED;
+    to.sorted = list.sorted;
+    to.index_base = list.index_base;
+    const Extent size = by_columns ? Extent{list.cols, list.rows} : Extent{list.rows, list.cols};
+    const Coordinates<T, I> from{by_columns ? list.col_indx : list.row_indx,
+                                 by_columns ? list.row_indx : list.col_indx,
+                                 static_cast<const T*>(list.values),
+                                 list.nnz,
+                                 list.index_base,
+                                 conjugated};
+    const i64 pieces = pieces_for_work(from.entries);
+    std::atomic<bool> rising = true;
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(from.entries, pieces, piece);
+        const I* first = from.line + std::max<i64>(share.first - 1, 0);
+        if (!std::is_sorted(first, from.line + share.first + share.size)) rising = false;
+    });
+    if (rising) return copy_rising(from, size, to);
+    const auto source = [&](i64 piece, const auto& take) {
+        const Slice share = slice_even(from.entries, pieces, piece);
+        for (i64 k = share.first; k < share.first + share.size; ++k)
+            take(from.line[k] - from.base, from.index[k] - from.base, from.value(k));
+    };
+    return distribute<T>(pieces, from.entries, source, size, from.values ? sizeof(T) : 0, to, [&](i64 at, T value) {
+        if (from.values) static_cast<T*>(to.values)[at] = value;
+    });
+}
+
+// The lines of a source in any format, with single entries: its rows, or its columns.
+template <class T, class I> i32 to_lines(const Handle<I>& source, bool by_columns, bool conjugated, FormatRecord<I>& to)
+{
+    if (source.format == coo) return gather_lines<T>(*source.coo_matrix, by_columns, conjugated, to);
+    const FormatRecord<I>& matrix = *source.matrix;
+    const Extent size = extent(matrix, source.format);
+    if (!has_arrays(matrix, size.lines)) return VOK_SPARSE_NOT_INITIALISED;
+    if (source.format != bsr)
+        return by_columns == (source.format == csc) ? compact<T>(matrix, size, conjugated, to)
+                                                    : transpose<T>(matrix, size, conjugated, to);
+    if (!by_columns) return expand_blocks<T>(matrix, conjugated, to);
+    const auto turned = new_record<FormatRecord<I>>();
+    if (!turned) return VOK_SPARSE_NO_MEMORY;
+    turned->rows = matrix.cols;
+    turned->cols = matrix.rows;
+    const i32 status = transpose<T>(matrix, size, conjugated, *turned);
+    return status == VOK_SPARSE_SUCCESS ? expand_blocks<T>(*turned, false, to) : status;
+}
+
+// Rows of single entries become rows of blocks, in rising order. A block is stored where an entry is, and
+// where two have the same place, the later one counts.
+template <class T, class I>
+i32 collect_blocks(const FormatRecord<I>& from, Extent size, i64 b, BlockLayout layout, FormatRecord<I>& to)
+{
+    to.sorted = 1;
+    to.index_base = from.index_base;
+    to.block_size = I(b);
+    to.block_layout = layout;
+    const i64 base = from.index_base, block_rows = size.lines / b, block_columns = size.width / b;
+    const i64 row_step = layout == row_major ? b : 1, column_step = layout == row_major ? 1 : b;
+    const auto for_entries = [&](i64 block_row, const auto& take) {
+        for (i64 i = 0; i < b; ++i) {
+            const i64 line = block_row * b + i;
+            for (i64 k = from.rows_start[line] - base; k < from.rows_end[line] - base; ++k)
+                take(i, from.col_indx[k] - base, k);
+        }
+    };
+    const auto count = [&](i64 first, i64 last) {
+        i64 blocks = 0;
+        std::vector<i64> met_in(size_t(block_columns), -1);  // the last block row that each column was met in
+        for (i64 block_row = first; block_row < last; ++block_row)
+            for_entries(block_row, [&](i64, i64 column, i64) {
+                blocks += std::exchange(met_in[size_t(column / b)], block_row) != block_row;
+            });
+        return blocks;
+    };
+    const auto fill = [&](i64 first, i64 last, i64 position) {
+        std::vector<i64> place(size_t(block_columns), -1);  // of each column's latest block
+        T* values = static_cast<T*>(to.values);
+        for (i64 block_row = first; block_row < last; ++block_row) {
+            const i64 start = position;
+            to.rows_start[block_row] = I(start + base);
+            for_entries(block_row, [&](i64, i64 column, i64) {
+                if (place[size_t(column / b)] >= start) return;
+                place[size_t(column / b)] = position;
+                to.col_indx[position++] = I(column / b + base);
+            });
+            std::sort(to.col_indx + start, to.col_indx + position);
+            if (!values) continue;
+            for (i64 block = start; block < position; ++block) place[size_t(to.col_indx[block] - base)] = block;
+            std::fill(values + start * b * b, values + position * b * b, T(0));
+            for_entries(block_row, [&](i64 i, i64 column, i64 k) {
+                T* block = values + place[size_t(column / b)] * b * b;
+                block[i * row_step + column % b * column_step] = static_cast<const T*>(from.values)[k];
+            });
+        }
+    };
+    return count_and_fill(
+        cut_evenly(block_rows, from.nnz), count,
+        [&](i64 blocks) {
+            return allocate(to, block_rows, blocks, from.values ? size_t(b) * size_t(b) * sizeof(T) : 0);
+        },
+        fill);
+}
+
+// Lists the entries in the order they are stored in, blocks number by number.
+template <class T, class I>
+i32 list_entries(const FormatRecord<I>& from, Extent size, bool lines_are_rows, bool conjugated, CooRecord<I>& to)
+{
+    const i64 b = from.block_size, base = from.index_base;
+    I*& line_indx = lines_are_rows ? to.row_indx : to.col_indx;
+    I*& other_indx = lines_are_rows ? to.col_indx : to.row_indx;
+    to.sorted = from.sorted && lines_are_rows && b == 1;
+    to.index_base = from.index_base;
+    const auto allocate_list = [&](i64 entries) {
+        if (entries > std::numeric_limits<I>::max()) return VOK_SPARSE_INVALID_VALUE;
+        to.nnz = I(entries);
+        to.row_indx = new_array<I>(entries);
+        to.col_indx = new_array<I>(entries);
+        if (from.values) to.values = new_array<T>(entries);
+        return to.row_indx && to.col_indx && (to.values || !from.values) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
+    };
+    const auto fill = [&](i64 first, i64 last, i64 position) {
+        for (i64 line = first; line < last; ++line)
+            for (i64 k = from.rows_start[line] - base; k < from.rows_end[line] - base; ++k) {
+                const i64 index = from.col_indx[k] - base;
+                const i64 line_step = from.block_layout == row_major, index_step = 1 - line_step;
+                for (i64 outer = 0; outer < b; ++outer)
+                    for (i64 inner = 0; inner < b; ++inner, ++position) {
+                        line_indx[position] = I(line * b + outer * line_step + inner * index_step + base);
+                        other_indx[position] = I(index * b + outer * index_step + inner * line_step + base);
+                        if (from.values)
+                            static_cast<T*>(to.values)[position] = conjugate_if(
+                                conjugated, static_cast<const T*>(from.values)[(k * b + outer) * b + inner]);
+                    }
+            }
+    };
+    return count_and_fill(
+        cut_lines(from, size.lines), [&](i64 first, i64 last) { return count_numbers(from, first, last, size.width); },
+        allocate_list, fill);
+}
+
+// The same coordinates, with rows and columns exchanged for a transpose.
+template <class T, class I> i32 copy_list(const CooRecord<I>& from, bool transposed, bool conjugated, CooRecord<I>& to)
+{
+    if (from.nnz > 0 && (!from.row_indx || !from.col_indx)) return VOK_SPARSE_NOT_INITIALISED;
+    to.sorted = from.sorted && !transposed;
+    to.nnz = from.nnz;
+    to.index_base = from.index_base;
+    to.row_indx = new_array<I>(from.nnz);
+    to.col_indx = new_array<I>(from.nnz);
+    if (from.values) to.values = new_array<T>(from.nnz);
+    if (!to.row_indx || !to.col_indx || (from.values && !to.values)) return VOK_SPARSE_NO_MEMORY;
+    const i64 pieces = pieces_for_work(from.nnz), base = from.index_base;
+    std::atomic<bool> inside = true;
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(from.nnz, pieces, piece);
+        for (i64 k = share.first; k < share.first + share.size; ++k) {
+            const I row = from.row_indx[k], column = from.col_indx[k];
+            if (uint64_t(row - base) >= uint64_t(from.rows) || uint64_t(column - base) >= uint64_t(from.cols))
+                inside = false;
+            to.row_indx[k] = transposed ? column : row;
+            to.col_indx[k] = transposed ? row : column;
+            if (from.values)
+                static_cast<T*>(to.values)[k] = conjugate_if(conjugated, static_cast<const T*>(from.values)[k]);
+        }
+    });
+    return inside ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
+}
+
+}  // namespace vok::sparse

@@ -1,0 +1,262 @@
+// Tridiagonal systems along all grid lines of one direction, four lines side by side. Both precisions
+// are solved in double.
+#pragma once
+
+#include "layer/transforms/poisson.hpp"
+
+namespace vok::poisson {
+
+constexpr i64 width = 4;
+using Values [[gnu::vector_size(32)]] = double;
+using Mask [[gnu::vector_size(32)]] = int64_t;  // all bits set where it holds
+
+inline Values magnitude(Values x) { return x < 0 ? -x : x; }
+
+// -left * u[j - 1] + diagonal * u[j] - right * u[j + 1] = side
+struct Row {
+    Values left, diagonal, right, side;
+};
+
+// What solve_lines remembers of each row: u[j] = next * u[j + 1] + fixed + wrapped * u[last].
+struct Eliminated {
+    Values next, fixed, wrapped;
+};
+
+// A last row without a solution of its own is an error, or fits any value when its right side is 0.
+enum class Singular { fails, fits_zero };
+
+// Solves rows `first` to `last` into u. In a ring those two are neighbours. Lines in `pinned` may be
+// singular up to rounding: their free constant becomes 0. Returns the lines that failed; their values mean
+// nothing.
+template <class RowOf>
+Mask solve_lines(i64 first, i64 last, bool ring, Singular rule, Mask pinned, Eliminated* rows, Values* u,
+                 const RowOf& row_of)
+{
+    Mask failed{};
+    if (last < first) return failed;
+    const Values none{}, one = none + 1;
+    const Values tolerance = pinned ? none + double(last - first + 4) * 4e-16 : none;
+    Eliminated before{none, none, ring ? one : none};
+    for (i64 j = first; j <= last; ++j) {
+        const Row row = row_of(j);
+        Values pivot = row.diagonal - row.left * before.next, side = row.side + row.left * before.fixed;
+        if (j == last && !ring) {
+            const Mask singular = magnitude(pivot) <= tolerance * magnitude(row.diagonal);
+            failed |= singular & ~pinned & (rule == Singular::fails ? ~Mask{} : side != none);
+            side = singular ? none : side;
+            pivot = singular ? one : pivot;
+        } else {
+            const Mask singular = pivot == none;
+            failed |= singular;
+            pivot = singular ? one : pivot;
+        }
+        const Values inverse = 1 / pivot;
+        before = {row.right * inverse, side * inverse, row.left * before.wrapped * inverse};
+        rows[j - first] = before;
+    }
+    Values wrapped = none;
+    u[last] = before.fixed;
+    if (ring) {
+        // The first row in terms of the last closes the ring.
+        Values fixed = none, factor = one;
+        for (i64 j = last - 1; j >= first; --j) {
+            const Eliminated& row = rows[j - first];
+            fixed = row.next * fixed + row.fixed;
+            factor = row.next * factor + row.wrapped;
+        }
+        const Values pivot = 1 - (before.wrapped + before.next * factor);
+        const Mask singular = magnitude(pivot) <= tolerance;
+        failed |= singular & ~pinned;
+        wrapped = u[last] = singular ? none : (before.fixed + before.next * fixed) / (singular ? one : pivot);
+    }
+    for (i64 j = last - 1; j >= first; --j) {
+        const Eliminated& row = rows[j - first];
+        u[j] = row.next * u[j + 1] + row.fixed + row.wrapped * wrapped;
+    }
+    return failed;
+}
+
+// `count` lines, n points each; lanes without a line are 0.
+template <class T> void load(i64 n, const T* x, i64 step, i64 distance, i64 count, Values* values)
+{
+    if (count == width && distance == 1) {
+        for (i64 k = 0; k < n; ++k)
+            for (i64 line = 0; line < width; ++line) values[k][line] = double(x[k * step + line]);
+        return;
+    }
+    for (i64 k = 0; k < n; ++k) {
+        values[k] = Values{};
+        for (i64 line = 0; line < count; ++line) values[k][line] = double(x[k * step + line * distance]);
+    }
+}
+
+template <class T> void store(i64 n, const Values* values, T* x, i64 step, i64 distance, i64 count)
+{
+    if (count == width && distance == 1) {
+        for (i64 k = 0; k < n; ++k)
+            for (i64 line = 0; line < width; ++line) x[k * step + line] = T(values[k][line]);
+        return;
+    }
+    for (i64 k = 0; k < n; ++k)
+        for (i64 line = 0; line < count; ++line) x[k * step + line * distance] = T(values[k][line]);
+}
+
+// Loads groups of lines out of the items from `first` to `last`, lets solve(line, count, u, rows) replace
+// them, and stores them. Lanes without a line hold zeros and can't fail.
+template <class T, class Solve> bool solve_items(const Lines& lines, T* f, i64 first, i64 last, const Solve& solve)
+{
+    const i64 points = lines.n + 1;
+    const Buffer<Values> u(points);
+    const Buffer<Eliminated> rows(points);
+    if (!u || !rows) return false;
+    bool solved = true;
+    const auto solve_group = [&](i64 line, T* x, i64 step, i64 distance, i64 count) {
+        load(points, x, step, distance, count, u.data());
+        const Mask failed = solve(line, count, u.data(), rows.data());
+        for (i64 lane = 0; lane < count; ++lane) solved &= !failed[lane];
+        store(points, u.data(), x, step, distance, count);
+    };
+    return lines.each_group(f, first, last, width, solve_group) && solved;
+}
+
+// The rows that a line solves; `edge` takes Dirichlet ends in.
+struct Range {
+    i64 first, last;
+
+    Range(Ends ends, i64 n, i64 edge)
+        : first(ends.first == End::dirichlet ? 1 - edge : 0), last(ends.last == End::neumann ? n : n - 1 + edge)
+    {
+    }
+};
+
+// diagonal(line) gives the diagonal of each line; its neighbours count 1. The zero mode is line 0.
+template <class T, class Diagonal>
+void solve_uniform(vok_pdepl_thread_params& grid, const Lines& lines, Ends ends, i64 edge, Singular rule,
+                   const Diagonal& diagonal)
+{
+    const bool neumann = ends.first == End::neumann && ends.last == End::neumann;
+    const Range range(ends, lines.n, neumann || ends.periodic() ? 0 : edge);
+    const bool may_pin = grid.zero_mode_pin == 1 && (neumann || ends.periodic());
+    run_pass(grid, lines.items, [&](i64 first, i64 last) {
+        return solve_items(
+            lines, Arrays<T>{grid}.f, first, last, [&](i64 line, i64 count, Values* u, Eliminated* rows) {
+                Values whole = Values{} + 2;
+                for (i64 lane = 0; lane < count; ++lane) whole[lane] = diagonal(line + lane);
+                Mask pinned{};
+                if (may_pin && line == 0) pinned[0] = -1;
+                const Values one = Values{} + 1;
+                const auto row_of = [&](i64 j) {
+                    const bool half =
+                        (j == 0 && ends.first == End::neumann) || (j == lines.n && ends.last == End::neumann);
+                    return Row{one, half ? whole / 2 : whole, one, u[j]};
+                };
+                const Mask failed =
+                    solve_lines(range.first, range.last, ends.periodic(), rule, pinned, rows, u, row_of);
+                if (ends.periodic()) u[lines.n] = u[0];
+                return failed;
+            });
+    });
+}
+
+template <class T> void solve_2d(vok_pdepl_thread_params& grid, Ends ends)
+{
+    const T* const diagonal = Arrays<T>{grid}.diag_2d;
+    const bool half_open = ends.first == End::dirichlet && ends.last == End::neumann;
+    solve_uniform<T>(grid, columns_2d(grid), ends, 0, half_open ? Singular::fits_zero : Singular::fails,
+                     [=](i64 line) { return double(diagonal[line]); });
+}
+
+template <class T> void solve_3d(vok_pdepl_thread_params& grid, Ends ends)
+{
+    const Arrays<T> arrays{grid};
+    const i64 edge = std::is_same_v<T, float> ? grid.edge_pad : 0, across = grid.nx + 1;
+    solve_uniform<T>(
+        grid, along_z(grid), ends, edge, ends.last == End::neumann ? Singular::fits_zero : Singular::fails,
+        [&, across](i64 line) { return double(arrays.diag_b[line / across]) + double(arrays.diag_a[line % across]); });
+}
+
+// Steps of different length along x. All lines share the steps; the constant part of the diagonal is
+// each line's own.
+template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends ends)
+{
+    const Arrays<T> arrays{grid};
+    const Lines lines = along_x(grid);
+    const bool neumann = ends.first == End::neumann && ends.last == End::neumann;
+    const i64 n = lines.n, edge = neumann ? 0 : grid.edge_pad, across = grid.ny + 1;
+    const Range range(ends, n, edge);
+    // The inverse steps on either side of point i are step(i - 1) and step(i). A Dirichlet start that is taken
+    // in has one more before it.
+    const T* const steps = arrays.param + grid.param_int[VOK_PDEPL_STEPS] + (ends.first == End::dirichlet ? edge : 0);
+    const auto step = [&, n = n](i64 i) { return double(steps[i < 0 && ends.periodic() ? n - 1 + edge : i]); };
+    const double sign = grid.param_int[VOK_PDEPL_NEGATE] ? -1 : 1;
+    const Singular rule = ends.last == End::neumann ? Singular::fits_zero : Singular::fails;
+    run_pass(grid, lines.items, [&](i64 first, i64 last) {
+        return solve_items(lines, arrays.f, first, last, [&](i64 line, i64 count, Values* u, Eliminated* rows) {
+            Values constant = Values{} + 1;
+            for (i64 lane = 0; lane < count; ++lane)
+                constant[lane] = double(arrays.diag_b[(line + lane) % across]) +
+                                 double(arrays.diag_a[(line + lane) / across]) + double(arrays.param[3]);
+            Mask pinned{};
+            if (grid.zero_mode_pin == 1 && line == 0 && (neumann || ends.periodic())) pinned[0] = -1;
+            const auto row_of = [&](i64 i) {
+                const bool start = i == 0 && ends.first == End::neumann, end = i == n && ends.last == End::neumann;
+                if (start || end) {
+                    const double square = step(start ? 0 : n - 1) * step(start ? 0 : n - 1);
+                    const Values beside = Values{} + square;
+                    return Row{beside, beside + constant / 2, beside, u[i]};
+                }
+                const double left = step(i - 1), right = step(i), mean = 2 * left * right / (left + right);
+                const Values beside_left = Values{} + left * mean, beside_right = Values{} + right * mean;
+                return Row{beside_left, beside_left + beside_right + constant, beside_right, u[i]};
+            };
+            const Mask failed = solve_lines(range.first, range.last, ends.periodic(), rule, pinned, rows, u, row_of);
+            for (i64 i = range.first; i <= range.last; ++i) u[i] *= sign;
+            if (ends.periodic() && !edge) u[n] = u[0];
+            return failed;
+        });
+    });
+}
+
+// Longitudes run along x, latitudes along y, where circles of different length give each row its weight.
+// With the poles in the grid, the first and the last column hold the mean around the axis: they are solved
+// from pole to pole.
+template <class T> void solve_sphere(vok_pdepl_thread_params& grid, Ends ends)
+{
+    const Arrays<T> arrays{grid};
+    const T* const weights = arrays.weights;
+    const double shift = arrays.shift;
+    const Lines lines = columns_2d(grid);
+    const i64 n = lines.n;
+    const auto between = [=](i64 j) { return (double(weights[j]) + double(weights[j + 1])) / 2; };
+
+    const auto solve_column = [&](i64 line, i64 count, Values* u, Eliminated* rows) {
+        Values mode = Values{} + 1;
+        for (i64 lane = 0; lane < count; ++lane) mode[lane] = double(arrays.diag_2d[line + lane]);
+        return solve_lines(1, n - 1, false, Singular::fails, Mask{}, rows, u, [&](i64 j) {
+            const double weight = weights[j], left = weight * between(j - 1), right = weight * between(j);
+            return Row{Values{} + left, mode + (left + right + shift * weight * weight), Values{} + right,
+                       u[j] * weight};
+        });
+    };
+    const auto solve_axis = [&](i64, i64, Values* u, Eliminated* rows) {
+        const Mask pinned = grid.zero_mode_pin == 1 ? ~Mask{} : Mask{};
+        return solve_lines(0, n, false, Singular::fails, pinned, rows, u, [&](i64 j) {
+            const bool pole = j == 0 || j == n;
+            const double left = pole ? 4 : between(j - 1), right = pole ? 4 : between(j);
+            const double diagonal = pole ? shift + 4 : left + right + shift * double(weights[j]);
+            return Row{Values{} + left, Values{} + diagonal, Values{} + right, u[j]};
+        });
+    };
+    const bool with_poles = ends.periodic();
+    run_pass(grid, with_poles ? grid.nx : grid.nx + 1, [&](i64 first, i64 last) {
+        bool solved = true;
+        if (with_poles && first == 0) {
+            const Lines both{n, lines.step, 2, grid.nx, 1, 0};
+            solved = solve_items(both, arrays.f, 0, 0, solve_axis);
+            first = 1;
+        }
+        return solve_items(lines, arrays.f, first, last, solve_column) && solved;
+    });
+}
+
+}  // namespace vok::poisson

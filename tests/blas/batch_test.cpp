@@ -1,0 +1,177 @@
+// Batches against the same operations one by one.
+#include <vok/blas_batch.h>
+
+#include <array>
+
+#include "layer/blas/threaded.hpp"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+// The C functions of a value type, with the letter left out.
+template <class T> struct Batch;
+#define VOK_NAME(p, name) vok_blas_##p##name
+#define VOK_FILE "blas/batch_functions.inc"
+#include <vok/rows/each_sdcz.h>
+
+// One integer for each group, in both widths that a caller may have.
+struct PerGroup {
+    i64 wide[3];
+    i32 narrow[3];
+
+    PerGroup(i32 a, i32 b, i32 c) : wide{a, b, c}, narrow{a, b, c} {}
+    const void* in(i32 lp64_flag) const { return lp64_flag ? static_cast<const void*>(narrow) : wide; }
+    i64 operator[](i64 g) const { return wide[g]; }
+};
+
+template <class T> class BlasBatch : public testing::Test {
+protected:
+    // Two operations, none, and three; the empty group has sizes that must not matter.
+    static constexpr i64 operations = 5, room = 100;
+    const PerGroup count{3, 0, 0}, sizes{2, 0, 3}, m{4, 9, 5}, n{3, 9, 6}, k{2, 9, 4}, ld{7, 9, 8}, inc{-2, 9, 1};
+    const T alpha[3] = {value<T>(1, 2), T(0), value<T>(-0.5, 1)}, beta[3] = {value<T>(0.25, 0), T(0), value<T>(1, -1)};
+
+    std::vector<T> a = random_values<T>(operations * room, 1), b = random_values<T>(operations * room, 2);
+
+    static std::vector<T*> pointers(std::vector<T>& values)
+    {
+        std::vector<T*> each;
+        for (i64 i = 0; i < operations; ++i) each.push_back(&values[size_t(i * room)]);
+        return each;
+    }
+
+    // batch(c, flag) must do what one(g, a, b, c) does for each operation of group g.
+    template <class Call, class One> void check(const char* name, const Call& batch, const One& one)
+    {
+        const auto before = random_values<T>(operations * room, 3);
+        auto expected = before;
+        const auto a_at = pointers(a), b_at = pointers(b), expected_at = pointers(expected);
+        for (size_t i = 0; i < operations; ++i) one(i < 2 ? 0 : 2, a_at[i], b_at[i], expected_at[i]);
+        for (const i32 lp64_flag : {0, 7}) {
+            SCOPED_TRACE(testing::Message() << name << ", flag " << lp64_flag);
+            auto c = before;
+            batch(pointers(c).data(), lp64_flag);
+            expect_near(c, expected, tolerance<T>(50));
+        }
+    }
+};
+TYPED_TEST_SUITE(BlasBatch, ValueTypes);
+
+TYPED_TEST(BlasBatch, GroupsHaveTheirOwnSizesAndLetters)
+{
+    using T = TypeParam;
+    using F = Batch<T>;
+    const auto a_each = this->pointers(this->a), b_each = this->pointers(this->b);
+    const T *const *a = a_each.data(), *const *b = b_each.data();
+    const T *alpha = this->alpha, *beta = this->beta;
+    const auto &m = this->m, &n = this->n, &k = this->k, &ld = this->ld, &inc = this->inc, &sizes = this->sizes;
+    const auto& count = this->count;
+    const char trans[] = "NXt";
+
+    this->check(
+        "gemm",
+        [&](T* const* c, i32 f) {
+            F::gemm(trans, "TXn", m.in(f), n.in(f), k.in(f), alpha, a, ld.in(f), b, ld.in(f), beta, c, ld.in(f),
+                    count.in(f), sizes.in(f), f);
+        },
+        [&](i64 g, T* a, T* b, T* c) {
+            threaded::gemm(trans[g], "TXn"[g], m[g], n[g], k[g], alpha[g], a, ld[g], b, ld[g], beta[g], c, ld[g]);
+        });
+    this->check(
+        "gemv",
+        [&](T* const* c, i32 f) {
+            F::gemv(trans, m.in(f), n.in(f), alpha, a, ld.in(f), b, inc.in(f), beta, c, inc.in(f), count.in(f),
+                    sizes.in(f), f);
+        },
+        [&](i64 g, T* a, T* b, T* c) {
+            threaded::gemv(trans[g], m[g], n[g], alpha[g], a, ld[g], b, inc[g], beta[g], c, inc[g]);
+        });
+    this->check(
+        "axpy",
+        [&](T* const* c, i32 f) { F::axpy(n.in(f), alpha, a, inc.in(f), c, inc.in(f), count.in(f), sizes.in(f), f); },
+        [&](i64 g, T* a, T*, T* c) { threaded::axpy(n[g], alpha[g], a, inc[g], c, inc[g]); });
+    this->check(
+        "syrk",
+        [&](T* const* c, i32 f) {
+            F::syrk("UXl", trans, n.in(f), k.in(f), alpha, a, ld.in(f), beta, c, ld.in(f), count.in(f), sizes.in(f), f);
+        },
+        [&](i64 g, T* a, T*, T* c) {
+            threaded::syrk("UXl"[g], trans[g], n[g], k[g], alpha[g], a, ld[g], beta[g], c, ld[g]);
+        });
+    this->check(
+        "trsm",
+        [&](T* const* c, i32 f) {
+            F::trsm("LXr", "UXl", trans, "UXu", m.in(f), n.in(f), alpha, a, ld.in(f), c, ld.in(f), count.in(f),
+                    sizes.in(f), f);
+        },
+        [&](i64 g, T* a, T*, T* c) {
+            threaded::trsm("LXr"[g], "UXl"[g], trans[g], 'U', m[g], n[g], alpha[g], a, ld[g], c, ld[g]);
+        });
+    this->check(
+        "dgmm",
+        [&](T* const* c, i32 f) {
+            F::dgmm("RXl", m.in(f), n.in(f), a, ld.in(f), b, inc.in(f), c, ld.in(f), count.in(f), sizes.in(f), f);
+        },
+        [&](i64 g, T* a, T* x, T* c) {
+            const i64 length = g == 0 ? n[g] : m[g];
+            for (i64 j = 0; j < n[g]; ++j)
+                for (i64 i = 0; i < m[g]; ++i) {
+                    const i64 at = g == 0 ? j : i;
+                    c[i + j * ld[g]] = a[i + j * ld[g]] * x[inc[g] < 0 ? (at + 1 - length) * inc[g] : at * inc[g]];
+                }
+        });
+}
+
+// Large batches of small products are shared, with one column as a product of vectors.
+TYPED_TEST(BlasBatch, StridedProductsCoverTheWholeBatch)
+{
+    using T = TypeParam;
+    for (const i32 threads : thread_counts)
+        for (const auto& [m, n, size] :
+             {std::array<i64, 3>{12, 1, 3000}, {12, 9, 3000}, {12, 60, 5}, {12, 4, 0}, {250'000, 1, 2}}) {
+            const ThreadCap cap(threads);
+            const i64 k = 10, stride_a = 0, stride_b = k * n, stride_c = m * n + 1;
+            const auto a = random_values<T>(m * k, 1), b = random_values<T>(size * k * n + 1, 2);
+            auto c = random_values<T>(size * stride_c + 1, 3), expected = c;
+            const T alpha = value<T>(1, 1), beta = value<T>(2, 0);
+            for (i64 i = 0; i < size; ++i)
+                threaded::gemm('T', 'N', m, n, k, alpha, a.data(), k, &b[size_t(i * stride_b)], k, beta,
+                               &expected[size_t(i * stride_c)], m);
+            Batch<T>::gemm_strided("T", "N", &m, &n, &k, &alpha, a.data(), &k, &stride_a, b.data(), &k, &stride_b,
+                                   &beta, c.data(), &m, &stride_c, &size);
+            expect_near(c, expected, tolerance<T>(20));
+        }
+}
+
+TYPED_TEST(BlasBatch, ProductsWithoutAlphaOrSizeReadNothing)
+{
+    using T = TypeParam;
+    const i64 n = 5, ld = 5, stride = 25, size = 3, negative = -300;
+    const std::vector<T> a(size_t(stride * size), nan_value<T>());
+    std::vector<T> c(a.size(), T(1));
+    const T zero = 0, one = 1, two = 2;
+    Batch<T>::gemm_strided("N", "N", &negative, &n, &n, &one, a.data(), &ld, &stride, a.data(), &ld, &stride, &two,
+                           c.data(), &ld, &stride, &size);
+    EXPECT_EQ(c, std::vector<T>(a.size(), T(1)));
+    Batch<T>::gemm_strided("N", "N", &n, &n, &n, &zero, a.data(), &ld, &stride, a.data(), &ld, &stride, &two, c.data(),
+                           &ld, &stride, &size);
+    EXPECT_EQ(c, std::vector<T>(a.size(), T(2)));
+}
+
+// Operations on one vector see each other's results in their order.
+TYPED_TEST(BlasBatch, SharedResultsAddUpInOrder)
+{
+    using T = TypeParam;
+    const i64 n = 3, inc = 1, stride = 3, none = 0, size = 4;
+    const T alpha = 2;
+    std::vector<T> x, y{1, 1, 1};
+    for (i64 i = 0; i < n * size; ++i) x.push_back(T(Real<T>(i)));
+    Batch<T>::axpy_strided(&n, &alpha, x.data(), &inc, &stride, y.data(), &inc, &none, &size);
+    EXPECT_EQ(y, (std::vector<T>{37, 45, 53}));
+    Batch<T>::copy_strided(&n, x.data(), &inc, &stride, y.data(), &inc, &none, &size);
+    EXPECT_EQ(y, (std::vector<T>{9, 10, 11}));
+}
+
+}  // namespace
+}  // namespace vok::test

@@ -1,0 +1,88 @@
+// Many small matrices in the compact format, against the same matrices one by one.
+#include <vok/blas_compact.h>
+
+#include "core/testing.h"
+#include "layer/blas/threaded.hpp"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+// The C functions of a value type under one name each.
+template <class T> struct Compact;
+#define VOK_NAME(p, name) vok_blas_##p##name
+#define VOK_FILE "blas/compact_functions.inc"
+#include <vok/rows/each_sdcz.h>
+
+template <class T> auto scalar(const T& x)
+{
+    if constexpr (is_complex<T>)
+        return &x;
+    else
+        return x;
+}
+
+template <class T> class CompactFormat : public testing::Test {
+};
+TYPED_TEST_SUITE(CompactFormat, ValueTypes);
+
+TYPED_TEST(CompactFormat, ProductsAndSolvesAgreeWithPlainOnes)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    using F = Compact<T>;
+    constexpr i64 m = 4, n = 3, matrices = 11, room = (matrices + 16) * (is_complex<T> ? 2 : 1);
+    const T alpha = value<T>(2, -1), beta = value<T>(0.5, 1);
+    for (const i32 format : {181, 182, 183, 99})
+        for (const char trans : {'N', 'T', 'C'})
+            for (const char side : {'L', 'R'})
+                for (const char uplo : {'L', 'U'}) {
+                    const i32 trans_code = trans == 'N' ? 111 : trans == 'T' ? 112 : 113;
+                    const i64 order = side == 'L' ? m : n;
+                    std::vector<std::vector<T>> a, b, expected;
+                    std::vector<T*> a_at, b_at;
+                    for (unsigned i = 0; i < matrices; ++i) {
+                        a.push_back(random_values<T>(order * order, i));
+                        b.push_back(random_values<T>(m * n, i + 50));
+                        for (i64 d = 0; d < order; ++d) a[i][size_t(d * (order + 1))] += T(4);
+                    }
+                    expected = b;
+                    for (unsigned i = 0; i < matrices; ++i) {
+                        a_at.push_back(a[i].data());
+                        b_at.push_back(b[i].data());
+                        T* const c = expected[i].data();
+                        threaded::trsm(side, uplo, trans, 'N', m, n, alpha, a[i].data(), order, c, m);
+                        const auto before = b[i];
+                        if (side == 'L')
+                            threaded::gemm(trans, 'N', m, n, m, alpha, a[i].data(), m, before.data(), m, beta, c, m);
+                        else
+                            threaded::gemm('N', trans, m, n, n, alpha, before.data(), m, a[i].data(), n, beta, c, m);
+                    }
+
+                    std::vector<R> pa(size_t(order * order * room)), pb(size_t(m * n * room)), px(pb.size());
+                    F::pack(102, order, order, a_at.data(), order, pa.data(), order, format, matrices);
+                    F::pack(102, m, n, b_at.data(), m, pb.data(), m, format, matrices);
+                    px = pb;
+                    F::trsm(102, side == 'L' ? 141 : 142, uplo == 'U' ? 121 : 122, trans_code, 131, m, n, scalar(alpha),
+                            pa.data(), order, px.data(), m, format, matrices);
+                    if (side == 'L')
+                        F::gemm(102, trans_code, 111, m, n, m, scalar(alpha), pa.data(), m, pb.data(), m, scalar(beta),
+                                px.data(), m, format, matrices);
+                    else
+                        F::gemm(102, 111, trans_code, m, n, n, scalar(alpha), pb.data(), m, pa.data(), n, scalar(beta),
+                                px.data(), m, format, matrices);
+                    F::unpack(102, m, n, b_at.data(), m, px.data(), m, format, matrices);
+                    for (unsigned i = 0; i < matrices; ++i) expect_near(b[i], expected[i], tolerance<T>(30));
+                }
+}
+
+TEST(CompactFormat, CodeFollowsTheProcessor)
+{
+    for (const auto& [cpu, format] : {std::pair<i32, i32>{5, 182}, {17, 183}, {6, 181}}) {
+        vok_core_test_set_cpu(cpu);
+        EXPECT_EQ(vok_blas_get_format_compact(), format);
+    }
+}
+
+}  // namespace
+}  // namespace vok::test

@@ -1,0 +1,181 @@
+// Factorizations in the compact format against the dense ones, matrix by matrix.
+#include <vok/core_blas.h>
+#include <vok/core_lapack.h>
+#include <vok/lapack.h>
+
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+#define VOK_FILE <vok/rows/lapack_compact.inc>
+#define VOK_NAME(p, name) vok_lapack_##p##name
+#define ROUTINE(name, ...) \
+    [[maybe_unused]] void name(T, VOK_LIST(VALUES, __VA_ARGS__)) { P(name)(VOK_LIST(NAMES, __VA_ARGS__)); }
+#include <vok/rows/each_sdcz.h>
+
+constexpr i32 by_rows = 101, by_columns = 102, upper = 121, lower = 122;
+constexpr i64 matrices = 11;  // no format's groups are full with them
+
+// One array of matrices with a leading dimension above the least.
+template <class T> struct Compact {
+    i32 layout, format;
+    i64 m, n, group, lda;
+    std::vector<Real<T>> data;
+
+    Compact(i32 layout, i32 format, i64 m, i64 n)
+        : layout(layout),
+          format(format),
+          m(m),
+          n(n),
+          group(std::max<i64>(1, (format == 181   ? 16
+                                  : format == 182 ? 32
+                                  : format == 183 ? 64
+                                                  : 0) /
+                                     i64(sizeof(Real<T>)))),
+          lda((layout == by_rows ? n : m) + 1),
+          data(size_t((matrices + group) * lda * std::max(m, n) * parts), Real<T>(1))
+    {
+    }
+    static constexpr i64 parts = is_complex<T> ? 2 : 1;
+
+    Real<T>* at(i64 matrix, i64 i, i64 j)
+    {
+        const i64 element = layout == by_rows ? i * lda + j : i + j * lda, size = lda * (layout == by_rows ? m : n);
+        return &data[size_t((matrix / group * size + element) * group * parts + matrix % group)];
+    }
+    T get(i64 matrix, i64 i, i64 j)
+    {
+        Real<T>* const x = at(matrix, i, j);
+        return value<T>(x[0], is_complex<T> ? x[group] : 0);
+    }
+    void set(const std::vector<std::vector<T>>& dense)
+    {
+        for (i64 k = 0; k < matrices; ++k)
+            for (i64 j = 0; j < n; ++j)
+                for (i64 i = 0; i < m; ++i) {
+                    const T x = dense[size_t(k)][size_t(i + j * m)];
+                    at(k, i, j)[0] = std::real(x);
+                    if (is_complex<T>) at(k, i, j)[group] = std::imag(x);
+                }
+    }
+    void expect(const std::vector<std::vector<T>>& dense)
+    {
+        for (i64 k = 0; k < matrices; ++k) {
+            std::vector<T> actual(size_t(m * n));
+            for (i64 j = 0; j < n; ++j)
+                for (i64 i = 0; i < m; ++i) actual[size_t(i + j * m)] = get(k, i, j);
+            expect_near(actual, dense[size_t(k)], 200 * tolerance<T>(m));
+        }
+    }
+};
+
+// Hermitian positive definite, so that all factorizations can take them.
+template <class T> std::vector<std::vector<T>> definite_matrices(i64 n)
+{
+    std::vector<std::vector<T>> result;
+    for (i64 k = 0; k < matrices; ++k) {
+        auto a = random_values<T>(n * n, unsigned(k + 1));
+        for (i64 j = 0; j < n; ++j) {
+            for (i64 i = 0; i < j; ++i) a[size_t(j + i * n)] = conjugate(a[size_t(i + j * n)]);
+            a[size_t(j * (n + 1))] = T(Real<T>(2 * n));
+        }
+        result.push_back(a);
+    }
+    return result;
+}
+
+template <class T> class CompactFactors : public testing::Test {
+};
+TYPED_TEST_SUITE(CompactFactors, ValueTypes);
+
+TYPED_TEST(CompactFactors, FactorsLikeDenseMatrices)
+{
+    using T = TypeParam;
+    constexpr i64 n = 7;
+    const auto a = definite_matrices<T>(n);
+    for (const i32 layout : {by_rows, by_columns})
+        for (const i32 format : {181, 182, 183, 0}) {
+            SCOPED_TRACE(testing::Message() << "layout " << layout << ", format " << format);
+            i64 info = -1;
+            for (const i32 uplo : {upper, lower}) {
+                Compact<T> compact(layout, format, n, n);
+                compact.set(a);
+                auto expected = a;
+                for (auto& matrix : expected) core::potrf(uplo == upper ? 'U' : 'L', n, matrix.data(), n, &info);
+                potrf_compact(T(), layout, uplo, n, compact.data.data(), compact.lda, &info, format, matrices);
+                EXPECT_EQ(info, 0);
+                compact.expect(expected);
+            }
+
+            // The factors' inverse times the matrix is 1.
+            Compact<T> compact(layout, format, n, n);
+            compact.set(a);
+            Real<T> work = 0;
+            getrfnp_compact(T(), layout, n, n, compact.data.data(), compact.lda, &info, format, matrices);
+            EXPECT_EQ(info, 0);
+            getrinp_compact(T(), layout, n, compact.data.data(), compact.lda, &work, 1, &info, format, matrices);
+            EXPECT_EQ(info, 0);
+            std::vector<std::vector<T>> inverse;
+            for (auto matrix : a) {
+                std::vector<T> one(n * n);
+                std::vector<i64> ipiv(n);
+                core::laset('A', n, n, T(0), T(1), one.data(), n);
+                core::getrf(n, n, matrix.data(), n, ipiv.data(), &info);
+                core::getrs('N', n, n, matrix.data(), n, ipiv.data(), one.data(), n, &info);
+                inverse.push_back(one);
+            }
+            compact.expect(inverse);
+        }
+}
+
+TYPED_TEST(CompactFactors, FactorsWithReflectors)
+{
+    using T = TypeParam;
+    for (const auto& [m, n] : {std::pair<i64, i64>{8, 5}, {4, 6}})
+        for (const i32 format : {181, 182, 183}) {
+            std::vector<std::vector<T>> a, taus;
+            for (i64 k = 0; k < matrices; ++k) a.push_back(random_values<T>(m * n, unsigned(k + 1)));
+            std::fill_n(a[2].data(), m, T(0));  // a column without a reflector
+            const i64 order = std::min(m, n);
+            Compact<T> compact(by_columns, format, m, n), tau(by_columns, format, order, 1);
+            compact.set(a);
+            tau.lda = order;
+            for (auto& matrix : a) {
+                std::vector<T> own(static_cast<size_t>(order)), work(static_cast<size_t>(n));
+                i64 info;
+                core::geqr2(m, n, matrix.data(), m, own.data(), work.data(), &info);
+                taus.push_back(own);
+            }
+            Real<T> work = 0;
+            i64 info = -1;
+            geqrf_compact(T(), by_columns, m, n, compact.data.data(), compact.lda, tau.data.data(), &work, -1, &info,
+                          format, matrices);
+            EXPECT_EQ(work, 1);
+            geqrf_compact(T(), by_columns, m, n, compact.data.data(), compact.lda, tau.data.data(), &work, 1, &info,
+                          format, matrices);
+            EXPECT_EQ(info, 0);
+            compact.expect(a);
+            tau.expect(taus);
+        }
+}
+
+TYPED_TEST(CompactFactors, NamesTheFirstBadPosition)
+{
+    using T = TypeParam;
+    constexpr i64 n = 5;
+    auto a = definite_matrices<T>(n);
+    std::fill_n(&a[9][3 * n], n, T(0));
+    std::fill_n(&a[4][4 * n], n, T(0));
+    Compact<T> compact(by_columns, 182, n, n);
+    i64 info = 0;
+    compact.set(a);
+    getrfnp_compact(T(), by_columns, n, n, compact.data.data(), compact.lda, &info, 182, matrices);
+    EXPECT_EQ(info, 4);
+    compact.set(a);
+    potrf_compact(T(), by_columns, upper, n, compact.data.data(), compact.lda, &info, 182, matrices);
+    EXPECT_EQ(info, 4);
+}
+
+}  // namespace
+}  // namespace vok::test

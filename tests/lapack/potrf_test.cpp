@@ -1,0 +1,75 @@
+// Cholesky factorization: the factor times its conjugate transpose has to be the matrix again.
+#include "core/testing.h"
+#include "layer/lapack/threaded.hpp"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+// Hermitian with a dominant diagonal.
+template <class T> std::vector<T> definite_matrix(i64 n, i64 lda)
+{
+    auto a = random_values<T>(lda * n);
+    for (i64 j = 0; j < n; ++j) {
+        for (i64 i = 0; i < j; ++i) a[size_t(j + i * lda)] = conjugate(a[size_t(i + j * lda)]);
+        a[size_t(j + j * lda)] = T(Real<T>(2 * n));
+    }
+    return a;
+}
+
+template <class T> class Potrf : public testing::Test {
+protected:
+    void TearDown() override { vok_core_test_fail_allocations_after(-1); }
+};
+TYPED_TEST_SUITE(Potrf, ValueTypes);
+
+TYPED_TEST(Potrf, FactorsEitherTriangle)
+{
+    using T = TypeParam;
+    for (const char uplo : {'L', 'u'})
+        for (const i64 n : {300, 161, 20, 1})
+            for (const i32 threads : thread_counts)
+                for (const bool memory : {true, false}) {
+                    SCOPED_TRACE(testing::Message() << uplo << n << ", " << threads << " threads, memory " << memory);
+                    const ThreadCap cap(threads);
+                    const i64 lda = n + 3;
+                    const bool upper = uplo == 'u';
+                    const auto a = definite_matrix<T>(n, lda);
+                    auto factor = a;
+                    i64 info = -1;
+                    vok_core_test_fail_allocations_after(memory ? -1 : 0);
+                    threaded::potrf(uplo, n, factor.data(), lda, &info);
+                    vok_core_test_fail_allocations_after(-1);
+                    EXPECT_EQ(info, 0);
+
+                    // Put the product in place of the factor; the rest must be untouched.
+                    auto product = factor;
+                    const auto l = [&](i64 i, i64 j) {
+                        return upper ? conjugate(factor[size_t(j + i * lda)]) : factor[size_t(i + j * lda)];
+                    };
+                    for (i64 j = 0; j < n; ++j)
+                        for (i64 i = j; i < n; ++i) {
+                            T sum = 0;
+                            for (i64 k = 0; k <= j; ++k) sum += l(i, k) * conjugate(l(j, k));
+                            product[size_t(upper ? j + i * lda : i + j * lda)] = upper ? conjugate(sum) : sum;
+                        }
+                    expect_near(product, a, 2 * Real<T>(n) * tolerance<T>(8));
+                }
+}
+
+TYPED_TEST(Potrf, NamesTheFirstBadMinor)
+{
+    using T = TypeParam;
+    constexpr i64 n = 400;
+    for (const char uplo : {'L', 'U'})
+        for (const i64 bad : {0, 60, 200, 399}) {
+            auto a = definite_matrix<T>(n, n);
+            a[size_t(bad * (n + 1))] = T(-1);
+            i64 info = 0;
+            threaded::potrf(uplo, n, a.data(), n, &info);
+            EXPECT_EQ(info, bad + 1);
+        }
+}
+
+}  // namespace
+}  // namespace vok::test

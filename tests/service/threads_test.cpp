@@ -1,0 +1,88 @@
+// The thread count service, and the runner under every parallel region.
+#include <vok/service.h>
+
+#include <atomic>
+#include <thread>
+
+#include "common/split.hpp"
+#include "layer/parallel/runner.hpp"
+#include "layer/service/testing.h"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+TEST(Topology, CountsWholeCoresOfEachNode)
+{
+    struct {
+        i32 nodes, cores, logical;                 // what the system has
+        i32 max_threads, ncpus, ncorespercpu, ht;  // what the service makes of it
+    } const machines[] = {
+        {2, 32, 64, 32, 2, 16, 1}, {3, 16, 16, 15, 3, 5, 0}, {4, 2, 2, 4, 4, 1, 0},  // nodes without processors
+    };
+    for (const auto& machine : machines) {
+        vok_thread_test_set_topology(machine.nodes, machine.cores, machine.logical);
+        EXPECT_EQ(vok_serv_get_max_threads(), machine.max_threads);
+        EXPECT_EQ(vok_serv_get_ncpus(), machine.ncpus);
+        EXPECT_EQ(vok_serv_get_ncorespercpu(), machine.ncorespercpu);
+        EXPECT_EQ(vok_serv_get_ht(), machine.ht);
+        EXPECT_EQ(vok_serv_get_nlogicalcores(), machine.logical);
+    }
+}
+
+TEST(ThreadCap, BelongsToTheThreadThatSetIt)
+{
+    vok_thread_test_set_topology(1, 6, 6);
+    EXPECT_EQ(vok_serv_set_num_threads_local(4), 0);
+    EXPECT_EQ(vok_serv_get_max_threads(), 4);
+    std::thread([] { EXPECT_EQ(vok_serv_get_max_threads(), 6); }).join();
+    EXPECT_EQ(vok_serv_vok_set_num_threads_local(-1), 4);
+    EXPECT_EQ(vok_serv_get_max_threads(), 6);
+    EXPECT_EQ(vok_serv_set_num_threads_local(0), -1);
+    vok_serv_set_num_threads(2);
+    EXPECT_EQ(vok_serv_vok_get_max_threads(), 6);
+}
+
+TEST(RunParallel, RunsEachPieceOnce)
+{
+    for (const i64 pieces : {-3, 0, 1, 5, 1000}) {
+        std::vector<std::atomic<int>> runs(size_t(std::max<i64>(pieces, 0)));
+        run_parallel(pieces, [&](i64 piece) { ++runs[size_t(piece)]; });
+        run_in_order(pieces, 3, [&](i64 piece) { ++runs[size_t(piece)]; });
+        for (const auto& count : runs) ASSERT_EQ(count, 2);
+    }
+}
+
+// A thread that waits for its inner region must not pick up another outer piece meanwhile: that piece
+// would find the cap, or the lock, of the one that waits.
+TEST(RunParallel, KeepsOtherWorkOutOfAWaitingThread)
+{
+    thread_local bool inside = false;
+    std::atomic<int> intrusions = 0;
+    run_parallel(200, [&](i64) {
+        if (inside) ++intrusions;
+        inside = true;
+        run_parallel(16, [](i64) { std::this_thread::sleep_for(std::chrono::microseconds(20)); });
+        inside = false;
+    });
+    EXPECT_EQ(intrusions, 0);
+}
+
+TEST(Slices, CoverEverythingOnceInOrder)
+{
+    for (const auto rule : {slice_even, slice_ceil})
+        for (const i64 n : {0, 1, 7, 100, 1001})
+            for (const i64 pieces : {1, 3, 8, 64}) {
+                i64 next = 0;
+                for (i64 piece = 0; piece < pieces; ++piece) {
+                    const Slice s = rule(n, pieces, piece);
+                    ASSERT_GE(s.size, 0);
+                    ASSERT_TRUE(s.size == 0 || s.first == next);
+                    next += s.size;
+                }
+                ASSERT_EQ(next, n);
+            }
+}
+
+}  // namespace
+}  // namespace vok::test

@@ -1,0 +1,348 @@
+// Fourier transforms against sums over all points, and the layer's side of the descriptor.
+#include <vok/transforms.h>
+
+#include <memory>
+#include <numeric>
+#include <thread>
+
+#include "core/testing.h"
+#include "layer/transforms/dft_memory.hpp"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+using Lengths = std::vector<i64>;
+
+struct Free {
+    void operator()(vok_dft_descriptor* descriptor) const { vok_dft_free_descriptor(descriptor); }
+};
+using Descriptor = std::unique_ptr<vok_dft_descriptor, Free>;
+
+Descriptor create(const Lengths& lengths, bool real, i32 placement)
+{
+    return Descriptor(
+        vok_dft_create_descriptor(i32(lengths.size()), lengths.data(), real, placement, vok_dft_bless_node_thr));
+}
+
+// The routines of one precision under one name.
+template <class R> struct Routines;
+#define ROUTINES(R, C, real, complex, forward_mixed, backward_mixed)                                                  \
+    template <> struct Routines<R> {                                                                                  \
+        static i32 commit(vok_dft_node* node, bool from_real)                                                         \
+        {                                                                                                             \
+            return from_real ? vok_dft_commit_node_##real##_r2c_md_omp(node)                                          \
+                             : vok_dft_commit_node_##real##_c2c_md_omp(node);                                         \
+        }                                                                                                             \
+        static i32 forward(const Descriptor& d, C* x)                                                                 \
+        {                                                                                                             \
+            return vok_dft_compute_forward_##complex##_par(d.get(), x, nullptr);                                      \
+        }                                                                                                             \
+        static i32 forward(const Descriptor& d, C* x, C* y)                                                           \
+        {                                                                                                             \
+            return vok_dft_compute_forward_##complex##_out_par(d.get(), x, y, nullptr);                               \
+        }                                                                                                             \
+        static i32 backward(const Descriptor& d, C* x)                                                                \
+        {                                                                                                             \
+            return vok_dft_compute_backward_##complex##_par(d.get(), x, nullptr);                                     \
+        }                                                                                                             \
+        static i32 backward(const Descriptor& d, C* x, C* y)                                                          \
+        {                                                                                                             \
+            return vok_dft_compute_backward_##complex##_out_par(d.get(), x, y, nullptr);                              \
+        }                                                                                                             \
+        static i32 forward(const Descriptor& d, R* x, C* y)                                                           \
+        {                                                                                                             \
+            if (static_cast<void*>(x) == y)                                                                           \
+                return vok_dft_compute_forward_##forward_mixed##_par(d.get(), x, nullptr, nullptr);                   \
+            return vok_dft_compute_forward_##forward_mixed##_out_par(d.get(), x, y, nullptr);                         \
+        }                                                                                                             \
+        static i32 backward(const Descriptor& d, C* x, R* y)                                                          \
+        {                                                                                                             \
+            if (static_cast<void*>(x) == y)                                                                           \
+                return vok_dft_compute_backward_##backward_mixed##_par(d.get(), x, nullptr, nullptr);                 \
+            return vok_dft_compute_backward_##backward_mixed##_out_par(d.get(), x, y, nullptr);                       \
+        }                                                                                                             \
+        static i32 forward(const Descriptor& d, R* x, R* y)                                                           \
+        {                                                                                                             \
+            return vok_dft_compute_forward_##real##_out_par(d.get(), x, y, nullptr);                                  \
+        }                                                                                                             \
+        static i32 backward(const Descriptor& d, R* x)                                                                \
+        {                                                                                                             \
+            return vok_dft_compute_backward_##real##_par(d.get(), x, nullptr);                                        \
+        }                                                                                                             \
+        static i32 forward_2d(C* x, C* y, vok_dft_node* node) { return vok_dft_##complex##1d_via_2d_f(x, y, node); }  \
+        static i32 backward_2d(C* x, C* y, vok_dft_node* node) { return vok_dft_##complex##1d_via_2d_b(x, y, node); } \
+    };
+ROUTINES(float, vok_complex8, s, c, sc, cs)
+ROUTINES(double, vok_complex16, d, z, dz, zd)
+
+template <class R> class Dft : public testing::Test {
+protected:
+    using C = std::complex<R>;
+
+    void TearDown() override { vok_core_test_fail_allocations_after(-1); }
+
+    // One dimension after the other, each value a sum over its line.
+    static std::vector<C> expected(const Lengths& lengths, const std::vector<C>& x)
+    {
+        std::vector<std::complex<double>> values(x.begin(), x.end());
+        i64 stride = 1;
+        for (const i64 n : lengths) {
+            const auto before = values;
+            std::vector<std::complex<double>> roots;
+            for (i64 j = 0; j < n; ++j) roots.push_back(std::polar(1.0, -2 * M_PI * double(j) / double(n)));
+            for (i64 at = 0; at < i64(values.size()); ++at) {
+                const i64 k = at / stride % n;
+                std::complex<double> sum = 0;
+                for (i64 j = 0; j < n; ++j) sum += before[size_t(at + (j - k) * stride)] * roots[size_t(j * k % n)];
+                values[size_t(at)] = sum;
+            }
+            stride *= n;
+        }
+        return {values.begin(), values.end()};
+    }
+    static i64 points(const Lengths& lengths)
+    {
+        return std::accumulate(lengths.begin(), lengths.end(), i64(1), std::multiplies<>());
+    }
+    static R near(const Lengths& lengths)
+    {
+        return 100 * std::numeric_limits<R>::epsilon() * std::sqrt(R(points(lengths)));
+    }
+};
+using RealTypes = testing::Types<float, double>;
+TYPED_TEST_SUITE(Dft, RealTypes);
+
+// Primes on both sides of what has its own step, dimensions of length 1, and a size for several threads.
+const Lengths shapes[] = {{1},    {2},    {15},       {64},      {49},     {31},          {37},    {101},
+                          {1000}, {2310}, {8, 4, 16}, {6, 1, 3}, {37, 10}, {12, 9, 5, 2}, {1, 21}, {300, 210}};
+
+TYPED_TEST(Dft, ComplexAgreesWithSumsAndComesBack)
+{
+    using R = TypeParam;
+    using C = std::complex<R>;
+    for (const Lengths& lengths : shapes) {
+        const i64 n = this->points(lengths);
+        const auto x = random_values<C>(n);
+        const auto spectrum = this->expected(lengths, x);
+        for (const i32 threads : thread_counts)
+            for (const i32 placement : {VOK_DFT_IN_PLACE, VOK_DFT_OUT_OF_PLACE}) {
+                SCOPED_TRACE(testing::Message() << testing::PrintToString(lengths) << ' ' << threads);
+                const ThreadCap cap(threads);
+                const auto descriptor = create(lengths, false, placement);
+                descriptor->node->user_backward_scale = 1 / double(n);
+                ASSERT_EQ(Routines<R>::commit(descriptor->node, false), 0);
+                auto y = x, back = x;
+                if (placement == VOK_DFT_IN_PLACE) {
+                    ASSERT_EQ(Routines<R>::forward(descriptor, y.data()), 0);
+                    expect_near(y, spectrum, this->near(lengths));
+                    back = y;
+                    ASSERT_EQ(Routines<R>::backward(descriptor, back.data()), 0);
+                } else {
+                    y.assign(y.size(), nan_value<C>());
+                    ASSERT_EQ(Routines<R>::forward(descriptor, back.data(), y.data()), 0);
+                    expect_near(y, spectrum, this->near(lengths));
+                    ASSERT_EQ(back, x);
+                    ASSERT_EQ(Routines<R>::backward(descriptor, y.data(), back.data()), 0);
+                }
+                expect_near(back, x, this->near(lengths));
+            }
+    }
+}
+
+TYPED_TEST(Dft, RealKeepsHalfTheSpectrum)
+{
+    using R = TypeParam;
+    using C = std::complex<R>;
+    for (const Lengths& lengths : shapes) {
+        const i64 n = this->points(lengths), n0 = lengths[0], half = n0 / 2 + 1, lines = n / n0;
+        const auto x = random_values<R>(n);
+        const auto whole = this->expected(lengths, std::vector<C>(x.begin(), x.end()));
+        std::vector<C> spectrum;
+        for (i64 line = 0; line < lines; ++line)
+            spectrum.insert(spectrum.end(), whole.begin() + line * n0, whole.begin() + line * n0 + half);
+
+        for (const i32 threads : thread_counts) {
+            SCOPED_TRACE(testing::Message() << testing::PrintToString(lengths) << ' ' << threads);
+            const ThreadCap cap(threads);
+            auto descriptor = create(lengths, true, VOK_DFT_OUT_OF_PLACE);
+            descriptor->node->user_backward_scale = 1 / double(n);
+            ASSERT_EQ(Routines<R>::commit(descriptor->node, true), 0);
+            std::vector<C> y(spectrum.size(), nan_value<C>());
+            auto back = x;
+            ASSERT_EQ(Routines<R>::forward(descriptor, back.data(), y.data()), 0);
+            expect_near(y, spectrum, this->near(lengths));
+            back.assign(back.size(), nan_value<R>());
+            const auto kept = y;
+            ASSERT_EQ(Routines<R>::backward(descriptor, y.data(), back.data()), 0);
+            expect_near(back, x, this->near(lengths));
+            ASSERT_EQ(y, kept);
+
+            descriptor = create(lengths, true, VOK_DFT_IN_PLACE);
+            descriptor->node->user_backward_scale = 1 / double(n);
+            ASSERT_EQ(Routines<R>::commit(descriptor->node, true), 0);
+            R* const values = reinterpret_cast<R*>(y.data());
+            for (i64 line = 0; line < lines; ++line) std::copy_n(&x[size_t(line * n0)], n0, values + line * 2 * half);
+            ASSERT_EQ(Routines<R>::forward(descriptor, values, y.data()), 0);
+            expect_near(y, spectrum, this->near(lengths));
+            ASSERT_EQ(Routines<R>::backward(descriptor, y.data(), values), 0);
+            for (i64 line = 0; line < lines; ++line)
+                std::copy_n(values + line * 2 * half, n0, &back[size_t(line * n0)]);
+            expect_near(back, x, this->near(lengths));
+        }
+    }
+}
+
+TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
+{
+    using R = TypeParam;
+    using C = std::complex<R>;
+    const i64 count = 11;
+    for (const i64 n : {1, 2, 9, 16}) {
+        const auto descriptor = create({n}, true, VOK_DFT_IN_PLACE);
+        descriptor->batch = {count, n, n};
+        descriptor->node->user_backward_scale = 1 / double(n);
+        ASSERT_EQ(Routines<R>::commit(descriptor->node, true), 0);
+        auto x = random_values<R>(n * count);
+        std::vector<R> y(x.size(), nan_value<R>()), packed;
+        for (i64 line = 0; line < count; ++line) {
+            const auto first = x.begin() + line * n;
+            const auto spectrum = this->expected({n}, std::vector<C>(first, first + n));
+            packed.push_back(spectrum[0].real());
+            for (i64 k = 1; k < n; ++k)
+                packed.push_back(k % 2 ? spectrum[size_t(k + 1) / 2].real() : spectrum[size_t(k) / 2].imag());
+        }
+        ASSERT_EQ(Routines<R>::forward(descriptor, x.data(), y.data()), 0);
+        expect_near(y, packed, this->near({n}));
+        ASSERT_EQ(Routines<R>::backward(descriptor, y.data()), 0);
+        expect_near(y, x, this->near({n}));
+    }
+    const auto plane = create({4, 4}, true, VOK_DFT_IN_PLACE);
+    ASSERT_EQ(Routines<R>::commit(plane->node, true), 0);
+    std::vector<R> x(64);
+    EXPECT_EQ(Routines<R>::backward(plane, x.data()), VOK_DFT_NOT_SUPPORTED);
+}
+
+// Against the ordinary transform, which the tests above compare with sums.
+TYPED_TEST(Dft, LongLinesInTwoSweeps)
+{
+    using R = TypeParam;
+    using C = std::complex<R>;
+    for (const auto& [len1, len2] : {std::pair<i64, i64>{17, 12}, {16, 9}, {1, 5}, {160, 250}})
+        for (const i32 mode : {0, 1, -1})
+            for (const i32 placement : {VOK_DFT_IN_PLACE, VOK_DFT_OUT_OF_PLACE}) {
+                SCOPED_TRACE(testing::Message() << len1 << 'x' << len2 << " mode " << mode << ' ' << placement);
+                const i64 n = len1 * len2;
+                const auto descriptor = create({n}, false, placement);
+                vok_dft_node* const node = descriptor->node;
+                node->user_forward_scale = 0.5;
+                node->user_backward_scale = 2 / double(n);
+                ASSERT_EQ(Routines<R>::commit(node, false), 0);
+                ASSERT_EQ(vok_dft_plan_four_step(node, len1, len2, mode), 0);
+                const auto x = random_values<C>(n);
+                auto spectrum = x;
+                ASSERT_EQ(Routines<R>::forward(descriptor, spectrum.data()), 0);
+                const auto there_and_back = [&, mode = mode] {
+                    auto input = x, output = x;
+                    ASSERT_EQ(Routines<R>::forward(descriptor, input.data()), 0);
+                    ASSERT_EQ(input, spectrum);
+                    input = x;
+                    auto& result = placement == VOK_DFT_IN_PLACE ? input : output;
+                    ASSERT_EQ(Routines<R>::forward_2d(input.data(), output.data(), node), 0);
+                    expect_near(result, spectrum, this->near({n}));
+                    if (placement != VOK_DFT_IN_PLACE) {
+                        ASSERT_EQ(input, x);
+                    }
+                    input = result;
+                    ASSERT_EQ(Routines<R>::backward_2d(input.data(), output.data(), node), 0);
+                    expect_near(result, x, this->near({n}));
+                };
+                std::thread other(there_and_back);
+                there_and_back();
+                other.join();
+                EXPECT_EQ(node->four_step->work_busy, 0);
+
+                auto input = x;
+                vok_core_test_fail_allocations_after(0);
+                EXPECT_EQ(Routines<R>::forward_2d(input.data(), input.data(), node), VOK_DFT_NO_MEMORY);
+                vok_core_test_fail_allocations_after(-1);
+                EXPECT_EQ(input, x);
+            }
+}
+
+TEST(DftCommit, DescribesTheChainAndScalesItsShortestLine)
+{
+    const auto descriptor = create({8, 4, 16}, false, VOK_DFT_IN_PLACE);
+    vok_dft_node* const top = descriptor->node;
+    top->user_forward_scale = 3;
+    top->flags = 0xff;
+    for (int repeat = 0; repeat < 2; ++repeat) ASSERT_EQ(vok_dft_commit_node_d_c2c_md_omp(top), 0);
+    EXPECT_EQ(top->flags, 0xef);
+    const vok_dft_node *second = top->next, *third = second->next;
+    EXPECT_EQ(third->next, nullptr);
+    EXPECT_EQ(third->previous, second);
+    EXPECT_EQ(top->product, 512);
+    EXPECT_EQ(top->half_product, 320);
+    EXPECT_EQ(second->product, 32);
+    EXPECT_EQ(second->half_product, 20);
+    EXPECT_EQ(top->forward_scale, 1);
+    EXPECT_EQ(second->forward_scale, 3);
+    EXPECT_EQ(second->forward_scale_s, 3);
+    EXPECT_EQ(third->max_length, 16);
+    EXPECT_EQ(third->log2, 4);
+    EXPECT_EQ(third->not_power_of_two, 0);
+}
+
+TEST(DftCommit, RefusesWhatItCantTransform)
+{
+    EXPECT_EQ(vok_dft_commit_node_d_c2c_md_omp(create({4, 0}, false, VOK_DFT_IN_PLACE)->node), VOK_DFT_WRONG_LENGTH);
+    const i64 huge = i64(1) << 31;
+    EXPECT_EQ(vok_dft_commit_node_s_c2c_md_omp(create({huge, huge, huge}, false, VOK_DFT_IN_PLACE)->node),
+              VOK_DFT_WRONG_LENGTH);
+    const auto linked = create({4, 4}, false, VOK_DFT_IN_PLACE);
+    vok_dft_node* const top = linked->node;
+    top->prepare = [](vok_dft_node*) {};
+    ASSERT_EQ(vok_dft_commit_node_d_c2c_md_omp(top), 0);
+    EXPECT_EQ(vok_dft_commit_node_d_c2c_md_omp(top), VOK_DFT_ALREADY_COMMITTED);
+    EXPECT_EQ(vok_dft_compute_forward_z_par(linked.get(), nullptr, nullptr), VOK_DFT_NO_DATA);
+}
+
+TEST(DftHooks, RunEveryPartAndReturnTheLargestStatus)
+{
+    const auto descriptor = create({4}, false, VOK_DFT_IN_PLACE);
+    vok_dft_bless_node_thr(descriptor->node);
+    const vok_dft_thread_hooks& hooks = descriptor->hooks;
+    struct Run {
+        std::vector<i64> results;
+        std::vector<i64> calls;
+    };
+    const auto part = [](i64 number, i64 parts, void* context) -> i64 {
+        Run& run = *static_cast<Run*>(context);
+        run.calls[size_t(number)] += parts;
+        return run.results[size_t(number)];
+    };
+    for (const auto& [results, status] :
+         {std::pair<std::vector<i64>, i64>{{4, 7, 2}, 7}, {{-3, 0, 0, 0}, 0}, {{-3}, -3}}) {
+        Run run{results, std::vector<i64>(results.size())};
+        EXPECT_EQ(hooks.run(i64(results.size()), part, &run), status);
+        EXPECT_EQ(run.calls, std::vector<i64>(results.size(), i64(results.size())));
+    }
+    Run none{{5}, {0}};
+    EXPECT_EQ(hooks.run_domains(-2, part, &none), 5);
+    EXPECT_EQ(hooks.run_once3(7, 8, part, &none), 5);
+}
+
+TEST(DftMemory, ArenasCountWhatTheyHandOut)
+{
+    alignas(64) char room[512];
+    dft::Arena arena{room, 1};
+    const dft::MemoryHooks& hooks = dft::memory_hooks(&arena);
+    EXPECT_EQ(hooks.malloc(100, 64, &arena), room);
+    EXPECT_EQ(hooks.calloc(3, 10, 64, &arena), room + 128);
+    arena.active = 0;
+    EXPECT_EQ(hooks.malloc(1, 64, &arena), nullptr);
+    EXPECT_EQ(arena.next, room + 256);
+}
+
+}  // namespace
+}  // namespace vok::test
