@@ -1,0 +1,158 @@
+// The records of one problem of the direct solver. Handle is what the exported steps take as `cpds_handle`, Solver
+// what they take as `pds_solver_state`. The entry makes one Solver, which is both, and keeps its address in the first
+// two words of `pt`.
+#pragma once
+
+#include <algorithm>
+#include <array>
+
+#include "core/solver/symbolic.hpp"
+
+namespace vok::solver {
+
+// What the entry and the steps on a handle answer.
+namespace status {
+constexpr i32 ok = 0, bad_argument = -1, no_memory = -2, singular = -4, disk_failed = -11, stopped = -13;
+}
+
+// Places in `iparm`; <vok/solver.h> tells what they mean.
+namespace parameter {
+enum {
+    given = 0,
+    ordering = 1,
+    own_order = 4,
+    solution_over_b = 5,
+    steps_taken = 6,
+    most_steps = 7,
+    tolerance = 8,
+    small_pivots = 9,
+    scaling = 10,
+    transposition = 11,
+    matching = 12,
+    replaced = 13,
+    pivoting = 20,
+    positive = 21,
+    negative = 22,
+    failing_row = 23,
+    backward_error = 25,
+    check_input = 26,
+    single_precision = 27,
+    partial = 30,
+    zero_based = 34,
+    schur = 35,
+    blocks = 36,
+    changed_rows = 38,
+    invert_blocks = 42,
+    out_of_core = 59,
+    count = 64
+};
+}
+
+// The bytes that the steps on a handle hold, and the most that they have held.
+struct MemoryAccount {
+    i64 current = 0;
+    i64 peak = 0;
+
+    template <class X> void add(const Array<X>& array) { peak = std::max(peak, current += bytes(array)); }
+    template <class X> void release(Array<X>& array)
+    {
+        current -= bytes(array);
+        Array<X>().swap(array);
+    }
+    // The numbers start without a value.
+    template <class X> void obtain(Array<X>& array, i64 count)
+    {
+        Array<X> fresh(count);
+        add(fresh);
+        release(array);
+        array.swap(fresh);
+    }
+
+private:
+    template <class X> static i64 bytes(const Array<X>& array) { return i64(array.capacity() * sizeof(X)); }
+};
+
+// What `pt` points to, whatever its types.
+struct Record {
+    Record() = default;
+    Record(const Record&) = delete;
+    virtual ~Record() = default;
+
+    static void* operator new(size_t bytes) { return CoreAllocator<char>().allocate(bytes); }
+    static void operator delete(void* block) { vok_serv_free(block); }
+};
+
+// All that doesn't depend on the values. Outside of `symbolic`, numbers count from 0.
+template <class I> struct Handle : Record {
+    MemoryAccount memory;
+    i64 step_threads = 1;  // cuts loops into chunks; no result depends on it
+    i64 message_level = 0;
+    i64 matrix_type = 0;
+    std::array<I, parameter::count> iparm{};  // of the running call, with defaults and the analysis's choices put in
+
+    // The pattern that the steps of the analysis work on, with ascending columns: all of it if `unsym`, else the upper
+    // triangle. Once rows are grouped, n counts blocks and orig_n the rows.
+    bool unsym = false;
+    i64 n = 0, orig_n = 0;
+    const I* ia = nullptr;
+    const I* ja = nullptr;
+    const I* row_select = nullptr;  // 1 for a marked row
+
+    Array<I> tia, tja;      // the transposed pattern
+    Array<I> xadj, adjncy;  // the graph of A + A^T, neighbours ascending
+    i64 graph_nnz = 0;      // its entries; if `unsym`, those of A off the diagonal
+    Array<I> full_ptr;      // row starts of the whole pattern, diagonal included
+    Array<I> orig_full_ptr;
+    Array<I> row_order, full_ja;  // the rows of the whole pattern, in that order
+
+    Array<I> row_to_block, block_start;
+    Array<I> block_ia, block_ja;  // the pattern in blocks, if `unsym`
+
+    // The order of the graph's vertices, and in that order the elimination tree and the lengths of L's columns.
+    Array<I> new_to_old, old_to_new, etree_parent, col_counts;
+
+    Symbolic<I> symbolic;
+
+    Kind kind() const
+    {
+        const I pivoting = iparm[parameter::pivoting];
+        return kind_of_type(matrix_type, pivoting != 0 && pivoting != 2);
+    }
+};
+
+// One of the factors of a pattern.
+template <class T, class I> struct FactorSlot {
+    bool valid = false;
+    Array<T> values;  // of the matrix that was factored, not scaled, in the places of Solver::column
+    Array<T> l_val, u_val;
+    Array<I> piv, piv2;
+    PivotCounts counts;
+    i64 failing_row = -1;  // of the factor, in scalars, where the matrix turned out not to be definite
+};
+
+// What is factored is B(i, j) = r[q(i)] A(q(i), p(j)) c[p(j)], with p = symbolic.perm, q(i) = match[p(i)], and c and r
+// the two halves of `scaling`.
+template <class T, class I> struct Solver : Handle<I> {
+    // The solver's own copy of A's pattern, from 0: columns ascending and single, every diagonal entry there. With
+    // fixed blocks it counts blocks, which lie by columns.
+    Array<I> start, column;
+
+    Array<I> match, inverse_match;  // empty without a matching, and for symmetric types
+    Array<Real<T>> scaling;         // empty, or n for the columns and n for the rows; equal for symmetric types
+
+    Array<FactorSlot<T, I>> slots;  // one for each mnum
+    i64 slot_in_use = 0;
+
+    // For a factorization: the values, scaled, and the size up to which pivots are replaced.
+    Entries<T, I> entries;
+    Real<T> pivot_threshold = 0;
+
+    FactorSlot<T, I>& slot() { return slots[slot_in_use]; }
+    Factor<T, I> factor()
+    {
+        FactorSlot<T, I>& s = slot();
+        return {this->kind(), this->symbolic.structure(), s.l_val.data(), s.u_val.data(), s.piv.data(), s.piv2.data()};
+    }
+};
+
+}  // namespace vok::solver
