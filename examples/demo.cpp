@@ -1,5 +1,6 @@
 // What the library is for, in one table: routines on one thread and on all, with the result checked.
-#include <vok/core_blas.h>
+#include <vok/blas.h>
+#include <vok/lapack.h>
 #include <vok/service.h>
 #include <vok/sparse.h>
 #include <vok/transforms.h>
@@ -14,12 +15,8 @@
 #include <utility>
 #include <vector>
 
-#include "layer/blas/threaded.hpp"
-#include "layer/lapack/threaded.hpp"
-
 using vok::i32;
 using vok::i64;
-namespace threaded = vok::threaded;
 
 namespace {
 
@@ -65,17 +62,18 @@ void row(const char* what, const std::function<void()>& prepare, const std::func
 void dense_rows()
 {
     const i64 n = 2000;
+    const double one = 1, zero = 0;
     const auto a = numbers(n * n), b = numbers(n * n);
     std::vector<double> c(a.size());
     const auto result = [&] { return c; };
     row(
         "matrix product, 2000 x 2000", [&] { std::ranges::fill(c, std::nan("")); },
-        [&] { threaded::gemm('N', 'N', n, n, n, 1.0, a.data(), n, b.data(), n, 0.0, c.data(), n); }, result);
+        [&] { vok_blas_dgemm("N", "N", &n, &n, &n, &one, a.data(), &n, b.data(), &n, &zero, c.data(), &n); }, result);
     std::vector<i64> pivots(static_cast<size_t>(n));
     i64 info;
     row(
         "LU factorization, 2000 x 2000", [&] { c = a; },
-        [&] { threaded::getrf(n, n, c.data(), n, pivots.data(), &info); }, result);
+        [&] { vok_lapack_dgetrf(&n, &n, c.data(), &n, pivots.data(), &info); }, result);
 }
 
 void transform_row()

@@ -1,9 +1,6 @@
 /* The threaded BLAS, callable from C and C++. Every argument goes by reference, integers have 64
- * bits, matrices are stored by columns:
- *
- *   void vok_blas_dgemm(const char* transa, const char* transb, const int64_t* m, ...);
- *
- * The routines are listed in blas_level1.inc to blas_level3_cz.inc. */
+ * bits, matrices are stored by columns, and letters and arguments mean what they do in the standard BLAS. A name
+ * that ends in _direct does the same on the calling thread alone. All memory is the caller's. */
 #ifndef VOK_BLAS_H
 #define VOK_BLAS_H
 

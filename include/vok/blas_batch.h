@@ -1,4 +1,4 @@
-/* Many BLAS operations of one kind in one call. Each routine of blas_batch.inc has two forms:
+/* Many BLAS operations of one kind in one call. Each routine has two forms:
  *
  *   vok_blas_dgemm_batch(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc,
  *                        group_count, group_size, batch_lp64_flag)
@@ -17,7 +17,7 @@
 #include <vok/rows/macros_begin.h>
 #include <vok/rows/signature.h>
 
-/* Parameters of the two forms. */
+// Parameters of the two forms.
 #define VOK_GROUPED_letter(x) , const char* x
 #define VOK_GROUPED_size(x) , const void* x
 #define VOK_GROUPED_value(type, x) , const type* x

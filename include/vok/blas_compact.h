@@ -18,12 +18,14 @@
 extern "C" {
 #endif
 
+/* The best format code for this processor. */
 int32_t vok_blas_get_format_compact(void);
 
 #define COMPACT(name, ...) void P(name)(VOK_LIST(VALUES, __VA_ARGS__));
 #define VOK_FILE <vok/rows/blas_compact.inc>
 
 /* Real scalars are passed by value, complex ones by reference. */
+
 #define VOK_NAME(p, name) vok_blas_##p##name
 #define VOK_SCALAR T
 #include <vok/rows/each_sd.h>
@@ -34,6 +36,7 @@ int32_t vok_blas_get_format_compact(void);
 #undef VOK_NAME
 
 /* The core's kernels take whole groups only, and every scalar by value. */
+
 #define VOK_NAME(p, name) vok_blas_x##p##name
 #define VOK_SCALAR T
 #include <vok/rows/each_sdcz.h>

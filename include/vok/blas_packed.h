@@ -6,6 +6,10 @@
  *   vok_blas_dgemm_pack("A", "N", &m, &n, &k, &alpha, a, &lda, buffer);
  *   vok_blas_dgemm_compute("P", "N", &m, &n, &k, buffer, &lda, b, &ldb, &beta, c, &ldc);
  *
+ * pack_get_size tells the bytes of the buffer for operand "A" or "B" of an m x n x k product; the caller provides
+ * and frees it. pack copies op(src) into it, times alpha where it takes one. compute is gemm on operands that are
+ * packed or not, and a name without these endings is gemm for its types.
+ *
  * The letter P marks an operand that is a buffer. A buffer serves products of the sizes it was packed
  * for. The integer products add the offsets ao and bo to the elements of A and B, and co to C: one value
  * (offsetc F), one for each row (C) or one for each column (R). */

@@ -1,7 +1,5 @@
-/* The core's sequential BLAS kernels. Each has its C name, with everything by reference, and in C++
- * an overload that takes plain values:
- *
- *   core::gemm('N', 'T', m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); */
+/* The core's sequential BLAS kernels. The arguments are those of the standard BLAS, all by reference, with
+ * integers of 64 bits. */
 #ifndef VOK_CORE_BLAS_H
 #define VOK_CORE_BLAS_H
 
@@ -21,6 +19,7 @@ extern "C" {
 #include <vok/rows/blas_rows.h>
 
 /* The vector routines again, for callers whose integers have 32 bits. */
+
 #define VOK_NAME(p, name) vok_blas_lp64_##p##name
 #define ROUTINE(letters, result, name, ...) \
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(NARROW_REFERENCES, __VA_ARGS__));
@@ -29,15 +28,9 @@ extern "C" {
 
 #ifdef __cplusplus
 }
-
-namespace vok::core {
-
-#define VOK_NAME(p, name) vok_blas_x##p##name
-#include <vok/rows/overloads.h>
-#include <vok/rows/blas_rows.h>
-
-}  // namespace vok::core
 #endif
+
+#include <vok/rows/core_blas_overloads.h>
 
 #include <vok/rows/macros_end.h>
 

@@ -42,6 +42,7 @@ typedef struct vok_block_kernels {
                      const vok_matrix_view* c);
 } vok_block_kernels;
 
+/* Fills the record for one kind of product. */
 #define VOK_BLOCKS(name) void vok_blas_##name##_initialize_kernel_info(vok_block_kernels* kernels);
 #define SCALED(name, ...) VOK_BLOCKS(name)
 #define SHORT(name, ...) VOK_BLOCKS(name)

@@ -129,19 +129,22 @@ typedef struct vok_dft_descriptor {
  * Returns null without memory, or for more than 7 dimensions. */
 vok_dft_descriptor* vok_dft_create_descriptor(int32_t dims, const int64_t* lengths, int32_t real, int32_t placement,
                                               void (*fill_hooks)(vok_dft_node* node));
+
+/* Frees a descriptor with its nodes. */
 void vok_dft_free_descriptor(vok_dft_descriptor* descriptor);
 
+/* *slot := a new node for `dims` dimensions, which the chain that it is put into owns. Returns a status. */
 int32_t vok_dft_create_node(vok_dft_node** slot, int32_t config_b8, int32_t config_b4, int32_t dims,
                             const vok_dft_dimension* dimension, int64_t memory_mode);
 
-/* vok_dft_commit_descriptor_core_d_c2c_1d(node) and so on: d or s for the precision, c2c or r2c for complex or
- * real input, 1d or md. */
+/* Builds the tables of a node, and returns a status: d or s for the precision, c2c or r2c for complex or real
+ * input, 1d or md for one dimension or more. */
 #define COMMIT(form) int32_t vok_dft_commit_descriptor_core_##form(vok_dft_node* node);
 #include <vok/rows/dft_commit.inc>
 #undef COMMIT
 
-/* vok_dft_xcforward(node, data, count, extra), vok_dft_xcforward_out(node, input, output, count, extra)
- * and so on for each row; between two types the one in place takes a second buffer, which it ignores. */
+/* The kernels behind the transforms of transforms.h, for a committed node: in place in `data`, or from `input` to
+ * `output`. They return a status. Between two types the one in place takes a second buffer, which it ignores. */
 #define IN_PLACE_AND_OUT(direction, letters, type)                                                 \
     int32_t vok_dft_x##letters##direction(vok_dft_node* node, type* data, int64_t count, void* extra); \
     int32_t vok_dft_x##letters##direction##_out(vok_dft_node* node, type* input, type* output, int64_t count, void* extra);
@@ -155,16 +158,23 @@ int32_t vok_dft_create_node(vok_dft_node** slot, int32_t config_b8, int32_t conf
 /* Long transforms in two sweeps. vok_dft_plan_four_step gives a committed one-dimensional node its record;
  * len1 * len2 is the node's length. */
 int32_t vok_dft_plan_four_step(vok_dft_node* node, int64_t len1, int64_t len2, int32_t mode);
+
+/* The first sweep of such a transform, from source to target, with the twiddle factors; `direction` is the sign of
+ * the exponent. line, lines, workspace and zero aren't used. */
 int32_t vok_dft_xc_4step_1_2(vok_dft_node* node, int64_t len1, int64_t len2, vok_complex8* source,
                              vok_complex8* target, vok_dft_line line, int64_t lines, void* workspace,
                              vok_dft_four_step* record, int64_t zero, int64_t direction);
 int32_t vok_dft_xz_4step_1_2(vok_dft_node* node, int64_t len1, int64_t len2, vok_complex16* source,
                              vok_complex16* target, vok_dft_line line, int64_t lines, void* workspace,
                              vok_dft_four_step* record, int64_t zero, int64_t direction);
+
+/* The second sweep, in place, times scale; `line` is the node's forward or backward function. */
 int32_t vok_dft_xc_4step_3(vok_complex8* data, int64_t len1, int64_t len2, int64_t ld, vok_dft_line line,
                            int64_t lines, vok_dft_node* node, void* workspace, float scale);
 int32_t vok_dft_xz_4step_3(vok_complex16* data, int64_t len1, int64_t len2, int64_t ld, vok_dft_line line,
                            int64_t lines, vok_dft_node* node, void* workspace, double scale);
+
+/* x := scale * x for n values that lie incx apart. */
 void vok_dft_dft_csscal(const int64_t* n, const float* scale, vok_complex8* x, const int64_t* incx);
 void vok_dft_dft_zdscal(const int64_t* n, const double* scale, vok_complex16* x, const int64_t* incx);
 

@@ -1,7 +1,5 @@
-/* The core's sequential LAPACK kernels, laid out like core_blas.h: a C name for each, and in C++ an
- * overload that takes plain values.
- *
- *   core::getrf(m, n, a, lda, ipiv, &info); */
+/* The core's sequential LAPACK kernels. The arguments are those of standard LAPACK, all by reference, with
+ * integers of 64 bits. */
 #ifndef VOK_CORE_LAPACK_H
 #define VOK_CORE_LAPACK_H
 
@@ -19,19 +17,9 @@ extern "C" {
 
 #ifdef __cplusplus
 }
-
-namespace vok::core {
-
-#define VOK_NAME(p, name) vok_lapack_x##p##name
-#define CORE_ROW(letters, result, name, overload, ...)                             \
-    inline result overload(VOK_LIST(VALUES, __VA_ARGS__))                          \
-    {                                                                              \
-        return VOK_##letters(VOK_NAME, name)(VOK_LIST(ADDRESSES, __VA_ARGS__));    \
-    }
-#include <vok/rows/lapack_rows.h>
-
-}  // namespace vok::core
 #endif
+
+#include <vok/rows/core_lapack_overloads.h>
 
 #include <vok/rows/macros_end.h>
 

@@ -1,5 +1,4 @@
-/* The core's sequential kernels for the products of blas_packed.h. In C++ the products are overloads of
- * core::gemm that take plain values. */
+/* The core's sequential kernels for the products of blas_packed.h. */
 #ifndef VOK_CORE_PACKED_H
 #define VOK_CORE_PACKED_H
 
@@ -40,26 +39,14 @@ int32_t vok_blas_get_ikernel_api_version(void);
 #define VOK_GEMV_ARGUMENTS                                                                                \
     letter(trans), size(m), size(n), value(float, alpha), in(vok_bfloat16, a), size(lda),                 \
         in(vok_bfloat16, x), size(incx), value(float, beta), out(float, y), size(incy)
+/* y := alpha * op(A) * x + beta * y for A and x of vok_bfloat16. */
 void vok_blas_xgemv_bf16bf16f32(VOK_LIST(REFERENCES, VOK_GEMV_ARGUMENTS));
 
 #ifdef __cplusplus
 }
-
-namespace vok::core {
-
-#define PRODUCT(name, ...)                                                                                \
-    inline void gemm(VOK_LIST(VALUES, __VA_ARGS__)) { vok_blas_x##name(VOK_LIST(ADDRESSES, __VA_ARGS__)); }
-#define PACK(name, ...)
-#define COMPUTE(name, ...)
-#include <vok/rows/packed_rows.h>
-
-inline void gemv(VOK_LIST(VALUES, VOK_GEMV_ARGUMENTS))
-{
-    vok_blas_xgemv_bf16bf16f32(VOK_LIST(ADDRESSES, VOK_GEMV_ARGUMENTS));
-}
-
-}  // namespace vok::core
 #endif
+
+#include <vok/rows/core_packed_overloads.h>
 
 #include <vok/rows/macros_end.h>
 

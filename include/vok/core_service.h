@@ -10,7 +10,8 @@ extern "C" {
 #endif
 
 /* Memory. The alignment is a power of two, or 0 for any; null means that none could be had. A
- * request for 0 bytes gives a valid block. */
+ * request for 0 bytes gives a valid block. The caller returns each block with vok_serv_free or
+ * vok_serv_deallocate, which are the same; `arena` isn't used. */
 void* vok_serv_malloc(size_t bytes, int32_t alignment);
 void* vok_serv_calloc(size_t count, size_t size, int32_t alignment, void* arena);
 void* vok_serv_realloc(void* block, size_t bytes);
@@ -22,16 +23,24 @@ void vok_serv_deallocate(void* block);
 int32_t vok_serv_check_ptr(const void* pointer, const char* routine);
 int32_t vok_serv_check_ptr_and_warn(const void* pointer, const char* routine);
 
-/* Spin words: 0 is free. */
+/* Takes and frees a lock that is one word, 0 when it is free; and gives the processor to another thread. */
 void vok_serv_lock(int32_t* word);
 void vok_serv_unlock(int32_t* word);
 void vok_serv_thread_yield(void);
 
-/* Errors. The position is that of the wrong argument, counted from 1. */
+/* 1 if two option letters are the same but for their case, else 0. */
 int32_t vok_serv_lsame(const char* letter, const char* other);
+
+/* Reports on standard error that the argument at this position, from 1, is wrong; the name has `length` letters. */
 void vok_serv_xerbla(const char* routine, const int64_t* position, int32_t length);
+
+/* The length of a text, `limit` at the most; 0 for null. */
 size_t vok_serv_strnlen_s(const char* text, size_t limit);
+
+/* Prints the message with this number on standard error, followed by `count` texts. */
 void vok_serv_print(int32_t level, int32_t message, int32_t count, ...);
+
+/* Ends the process. */
 void vok_serv_exit(int32_t code);
 
 /* Time in seconds, and the progress report of long runs: a nonzero answer asks for a stop. */
@@ -50,7 +59,7 @@ int32_t vok_serv_cbwr_get(int32_t what);
  * the same arguments and the same number of threads, whatever else is running. */
 void vok_serv_cbwr_set(int32_t mode);
 
-/* The machine. */
+/* The machine: the code of its kind of processor, the bytes of its caches at levels 1 to 3, its clock in GHz. */
 int32_t vok_serv_cpu_detect(void);
 int64_t vok_serv_get_cache_size(int32_t level);
 double vok_serv_get_max_cpu_frequency(void);

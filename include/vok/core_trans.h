@@ -1,20 +1,12 @@
 /* The core's sequential transposition: scaled copies and sums of matrices, each optionally transposed.
- * Every argument goes by value. In C++ each routine has an overload without the type's letter:
- *
- *   core::omatcopy('C', 'T', rows, cols, alpha, a, lda, b, ldb);    B = alpha * A^T
+ * Every argument goes by value.
  *
  * ordering   'C' when the matrices are stored by columns, 'R' by rows
  * trans      'N' as it is, 'T' transposed, 'C' transposed and conjugated, 'R' only conjugated
  *
  * rows and cols are those of the source in copies, and those of C in sums. A factor of 0 leaves its
  * matrix unread. In place, or with C = A or C = B in a sum, the result replaces the operand; other
- * overlaps aren't supported.
- *
- *   imatcopy        AB = alpha * op(AB), which then has the leading dimension ldb
- *   omatcopy        B = alpha * op(A)
- *   omatcopy2_seq   the same with a distance between neighbours within a column (or row) as well
- *   omatadd         C = alpha * op(A) + beta * op(B)
- *   omatadd_seq     the same; it never asks the threading layer for help */
+ * overlaps aren't supported. */
 #ifndef VOK_CORE_TRANS_H
 #define VOK_CORE_TRANS_H
 
@@ -33,19 +25,9 @@ extern "C" {
 
 #ifdef __cplusplus
 }
-
-namespace vok::core {
-
-#define ROUTINE(letters, result, name, ...)                                 \
-    inline result name(VOK_LIST(VALUES, __VA_ARGS__))                       \
-    {                                                                       \
-        return VOK_##letters(VOK_NAME, name)(VOK_LIST(NAMES, __VA_ARGS__)); \
-    }
-#include <vok/rows/each_sdcz.h>
-#undef ROUTINE
-
-}  // namespace vok::core
 #endif
+
+#include <vok/rows/core_trans_overloads.h>
 
 #undef VOK_NAME
 #undef VOK_FILE

@@ -8,6 +8,8 @@
 extern "C" {
 #endif
 
+/* Reads or sets this thread's error callback, mode word, the input vector that error reports count from, and
+ * error status. A setter returns the value before. */
 void* vok_vml_kernel_GetErrorCallBack(void);
 void* vok_vml_kernel_SetErrorCallBack(void* callback);
 uint32_t vok_vml_kernel_GetMode(void);

@@ -24,6 +24,7 @@ typedef void (*vok_trs_dfunction)(const int64_t* m, const int64_t* n, const doub
 typedef void (*vok_trs_sfunctionx)(const int64_t* m, const int64_t* n, const float* x, float* f, void* user_data);
 typedef void (*vok_trs_dfunctionx)(const int64_t* m, const int64_t* n, const double* x, double* f, void* user_data);
 
+/* Fills fjac, and returns one of the statuses above. The names that end in x hand user_data to the function. */
 int64_t vok_trs_sjacobi(vok_trs_sfunction fcn, const int64_t* n, const int64_t* m, float* fjac, float* x,
                         const float* eps);
 int64_t vok_trs_djacobi(vok_trs_dfunction fcn, const int64_t* n, const int64_t* m, double* fjac, double* x,

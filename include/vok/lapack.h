@@ -1,9 +1,6 @@
 /* The threaded LAPACK, callable from C and C++. Every argument goes by reference, integers have 64
- * bits, matrices are stored by columns:
- *
- *   void vok_lapack_dgetrf(const int64_t* m, const int64_t* n, double* a, const int64_t* lda, ...);
- *
- * The routines are the rows marked EXPORTED or LAYER in lapack_factor.inc to lapack_eigen_cz.inc. */
+ * bits, matrices are stored by columns, and letters and arguments mean what they do in standard LAPACK. All memory
+ * is the caller's. */
 #ifndef VOK_LAPACK_H
 #define VOK_LAPACK_H
 

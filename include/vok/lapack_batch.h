@@ -7,7 +7,9 @@
  * else 32 bits. `info` gets one status for each matrix: 0, the position of a zero pivot and the like,
  * or -k when argument k is wrong, and 1000 when there was no memory; then no matrix was touched.
  *
- * The routines are listed in lapack_batch.inc. */
+ * Matrices that share their sizes lie a stride of elements apart (.._batch_strided), or they come in group_count
+ * groups of one size each, with a pointer for every matrix (.._batch). The other arguments are those of the LAPACK
+ * routine of the same name. All memory is the caller's. */
 #ifndef VOK_LAPACK_BATCH_H
 #define VOK_LAPACK_BATCH_H
 

@@ -10,8 +10,7 @@
  * A handle made from arrays uses them where they are: they stay the caller's and must outlive it. Every
  * other handle owns its arrays.
  *
- * Names end in i4 or i8, the bytes of an index; a letter s, d, c or z is the value type. The routines
- * are listed with their parameters in sparse_handle.inc, sparse_convert.inc and sparse_change.inc. Each
+ * Names end in i4 or i8, the bytes of an index; a letter s, d, c or z is the value type. Each routine
  * returns one of the statuses below. */
 #ifndef VOK_SPARSE_H
 #define VOK_SPARSE_H
@@ -58,7 +57,7 @@ enum { VOK_SPARSE_NON_UNIT = 50, VOK_SPARSE_UNIT = 51 };
 
 #ifdef __cplusplus
 namespace vok::sparse {
-template <class I> struct Handle;
+template <class> struct Handle;
 }
 typedef vok::sparse::Handle<int32_t> vok_sparse_handle_i4;
 typedef vok::sparse::Handle<int64_t> vok_sparse_handle_i8;
@@ -68,8 +67,8 @@ typedef struct vok_sparse_handle_i4 vok_sparse_handle_i4;
 typedef struct vok_sparse_handle_i8 vok_sparse_handle_i8;
 #endif
 
-/* The names of a row: VOK_SPARSE_P(order) is vok_sparse_d_order_i4 among the rows of a value type, and
- * VOK_SPARSE_PLAIN(order) is vok_sparse_order_i4. HANDLE is the handle of the index width. */
+// The names of a row: VOK_SPARSE_P(order) is vok_sparse_d_order_i4 among the rows of a value type, and
+// VOK_SPARSE_PLAIN(order) is vok_sparse_order_i4. HANDLE is the handle of the index width.
 #define VOK_SPARSE_P(name) VOK_P(VOK_SPARSE_TYPED, name)
 #define VOK_SPARSE_TYPED(p, name) VOK_SPARSE_WIDTH(vok_sparse_##p##_##name##_, VOK_WIDTH)
 #define VOK_SPARSE_PLAIN(name) VOK_SPARSE_WIDTH(vok_sparse_##name##_, VOK_WIDTH)

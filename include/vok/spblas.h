@@ -1,10 +1,7 @@
 /* The classic sparse BLAS, callable from C and C++: products, solves and sums of sparse matrices that the
- * caller holds in plain arrays. Every argument goes by reference:
- *
- *   void vok_spblas_vok_dcsrmv(const char* transa, const int64_t* m, const int64_t* k, const double* alpha,
- *                              const char* matdescra, const double* val, const int64_t* indx, ...);
- *
- * Names with lp64 take 32-bit integers. The routines are listed in spblas_csr.inc and its siblings.
+ * caller holds in plain arrays. Every argument goes by reference. Names with lp64 take 32-bit integers. Routines
+ * without matdescra count from 1, or from 0 when their name has cspblas. op(A) is A, its transpose or its conjugate
+ * transpose, as transa is N, T or C.
  *
  * matdescra is four letters:
  *   [0]  G general, S symmetric, H Hermitian, A antisymmetric, T triangular, D diagonal

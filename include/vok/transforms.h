@@ -20,7 +20,7 @@
 extern "C" {
 #endif
 
-/* Batches of transpositions, listed in transposition.inc. core_trans.h says what becomes of each matrix; the
+/* Batches of transpositions. core_trans.h says what becomes of each matrix; the
  * letters and numbers mean the same here.
  *
  * Groups: the matrices of a group share their parameters, which stand at the group's place in trans, rows,
@@ -39,15 +39,14 @@ extern "C" {
 #undef VOK_NAME
 #undef VOK_FILE
 
-/* vok_dft_commit_node_d_c2c_1d_omp(node) and so on commit a descriptor's node: d or s for the precision, c2c
- * or r2c for complex or real input, 1d or md. They return 0 or one of the statuses in core_dft.h. */
+/* Commits a descriptor's node: d or s for the precision, c2c or r2c for complex or real input, 1d or md for one
+ * dimension or more. Returns 0 or one of the statuses in core_dft.h. */
 #define COMMIT(form) int32_t vok_dft_commit_node_##form##_omp(vok_dft_node* node);
 #include <vok/rows/dft_commit.inc>
 #undef COMMIT
 
-/* Transforms with a committed descriptor, in place and out of place, one pair for each row of dft.inc:
- * c and z complex, s and d packed real (Re 0, Re 1, Im 1, Re 2, ...), two letters from one type to the
- * other. In place between two types, the second buffer isn't used. `extra` is handed on to the kernel,
+/* Transforms with a committed descriptor, in place in `data` or from `input` to `output`; they return 0 or a
+ * status of core_dft.h. In place between two types, the second buffer isn't used. `extra` is handed on to the kernel,
  * which ignores it. */
 #define IN_PLACE_AND_OUT(direction, letters, type)                                                               \
     int32_t vok_dft_compute_##direction##_##letters##_par(const vok_dft_descriptor* handle, type* data, void* extra); \

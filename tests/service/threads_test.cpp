@@ -1,11 +1,9 @@
-// The thread count service, and the runner under every parallel region.
+// The thread count service, and the rules that cut work for so many threads.
 #include <vok/service.h>
 
-#include <atomic>
 #include <thread>
 
 #include "common/split.hpp"
-#include "layer/parallel/runner.hpp"
 #include "layer/service/testing.h"
 #include "support.hpp"
 
@@ -41,31 +39,6 @@ TEST(ThreadCap, BelongsToTheThreadThatSetIt)
     EXPECT_EQ(vok_serv_set_num_threads_local(0), -1);
     vok_serv_set_num_threads(2);
     EXPECT_EQ(vok_serv_vok_get_max_threads(), 6);
-}
-
-TEST(RunParallel, RunsEachPieceOnce)
-{
-    for (const i64 pieces : {-3, 0, 1, 5, 1000}) {
-        std::vector<std::atomic<int>> runs(size_t(std::max<i64>(pieces, 0)));
-        run_parallel(pieces, [&](i64 piece) { ++runs[size_t(piece)]; });
-        run_in_order(pieces, 3, [&](i64 piece) { ++runs[size_t(piece)]; });
-        for (const auto& count : runs) ASSERT_EQ(count, 2);
-    }
-}
-
-// A thread that waits for its inner region must not pick up another outer piece meanwhile: that piece
-// would find the cap, or the lock, of the one that waits.
-TEST(RunParallel, KeepsOtherWorkOutOfAWaitingThread)
-{
-    thread_local bool inside = false;
-    std::atomic<int> intrusions = 0;
-    run_parallel(200, [&](i64) {
-        if (inside) ++intrusions;
-        inside = true;
-        run_parallel(16, [](i64) { std::this_thread::sleep_for(std::chrono::microseconds(20)); });
-        inside = false;
-    });
-    EXPECT_EQ(intrusions, 0);
 }
 
 TEST(Slices, CoverEverythingOnceInOrder)

@@ -26,6 +26,7 @@
     COMPUTE(name, VOK_INTEGER_ARGUMENTS(void, void, A))
 #include <vok/rows/packed_products.inc>
 
+/* gemm in half precision. */
 PRODUCT(hgemm, VOK_REAL_ARGUMENTS(vok_half, vok_half))
 
 #undef VOK_REAL_ARGUMENTS

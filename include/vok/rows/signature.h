@@ -18,6 +18,9 @@
  * DIRECT(...) is a ROUTINE that callers also reach as name_direct, which is never threaded.
  * OWN(...) is a row whose kernel the core writes itself, where ROUTINE has a Fortran one behind it.
  *
+ * Callers never meet the rows: tools/expand-header puts plain prototypes in their place, under the comment that
+ * stands above each row.
+ *
  * VOK_LIST(kind of list, parameters...) turns the parameters into one of these lists: */
 #ifndef VOK_SIGNATURE_H
 #define VOK_SIGNATURE_H

@@ -1,0 +1,219 @@
+// The runner's promises, with the threads at work counted: in its own regions, and in the library's routines.
+#include "layer/parallel/runner.hpp"
+
+#include <vok/core_blas.h>
+#include <vok/lapack_batch.h>
+#include <vok/threaders.h>
+
+#include <dlfcn.h>
+#include <oneapi/tbb/global_control.h>
+#include <oneapi/tbb/task_arena.h>
+#include <oneapi/tbb/task_group.h>
+
+#include <atomic>
+#include <cfenv>
+#include <functional>
+#include <thread>
+
+#include "layer/blas/threaded.hpp"
+#include "layer/lapack/threaded.hpp"
+#include "layer/parallel/crew.hpp"
+#include "layer/parallel/wait.hpp"
+#include "layer/service/testing.h"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+void linger() { std::this_thread::sleep_for(std::chrono::microseconds(200)); }
+
+// The most threads that were in visit() at the same time. Each stays long enough for all others to come.
+struct Census {
+    std::atomic<i64> present = 0, most = 0;
+
+    void visit()
+    {
+        const i64 count = ++present;
+        for (i64 seen = most; seen < count && !most.compare_exchange_weak(seen, count);) {
+        }
+        linger();
+        --present;
+    }
+};
+
+Census in_kernels;
+
+// Eight cores and as many threads, whatever this machine has.
+class Runner : public testing::Test {
+protected:
+    Runner() { vok_thread_test_set_topology(1, 8, 8); }
+
+    const tbb::global_control threads{tbb::global_control::max_allowed_parallelism, 8};
+    tbb::task_arena machine{8};
+};
+
+TEST_F(Runner, RunsEachPieceOnceOnARunnerOfItsOwn)
+{
+    for (const i64 pieces : {-3, 0, 1, 5, 1000})
+        machine.execute([&] {
+            std::vector<std::atomic<int>> runs(size_t(std::max<i64>(pieces, 0))), busy(size_t(runners_for(pieces)));
+            const auto body = [&](i64 piece, i64 runner) {
+                EXPECT_EQ(busy.at(size_t(runner))++, 0);
+                ++runs[size_t(piece)];
+                --busy[size_t(runner)];
+            };
+            run_parallel(pieces, body);
+            run_in_order(pieces, 3, body);
+            for (const auto& count : runs) ASSERT_EQ(count, 2);
+        });
+}
+
+// A thread that waits for its inner region must not pick up another outer piece meanwhile: that piece
+// would find the cap, or the lock, of the one that waits.
+TEST_F(Runner, KeepsOtherWorkOutOfAWaitingThread)
+{
+    thread_local bool inside = false;
+    std::atomic<int> intrusions = 0;
+    run_parallel(200, [&](i64) {
+        if (inside) ++intrusions;
+        inside = true;
+        run_parallel(16, [](i64) { std::this_thread::sleep_for(std::chrono::microseconds(20)); });
+        inside = false;
+    });
+    EXPECT_EQ(intrusions, 0);
+}
+
+TEST_F(Runner, PiecesInOrderMayWaitForEarlierOnes)
+{
+    for (const int arena : {1, 2, 8}) {
+        std::atomic<i64> done = 0;
+        tbb::task_arena(arena).execute([&] {
+            run_in_order(100, 8, [&](i64 piece) {
+                wait_until([&] { return done == piece; });
+                ++done;
+            });
+        });
+        EXPECT_EQ(done, 100);
+    }
+}
+
+TEST_F(Runner, NestedRegionsShareTheCap)
+{
+    for (const i32 cap : {1, 2, 3})
+        machine.execute([&] {
+            const ThreadCap capped(cap);
+            Census census;
+            std::atomic<int> left = 40;
+            run_on_demand(8, [&](Reserve& reserve, i64) {
+                while (left-- > 0) {
+                    reserve.call(8);
+                    run_parallel(3, [&](i64) {
+                        EXPECT_EQ(vok_serv_get_max_threads(), cap);
+                        run_parallel(3, [&](i64) { census.visit(); });
+                    });
+                }
+            });
+            EXPECT_EQ(census.most, cap);
+        });
+}
+
+TEST_F(Runner, RoutinesKeepToTheCap)
+{
+    constexpr i64 n = 600;
+    const auto matrix = random_values<double>(n * n);
+    std::vector<double> a, b(n * n), tau(n, 0.1), work(n * n);
+    std::vector<i64> pivots(n);
+    i64 info;
+    const std::pair<const char*, std::function<void()>> calls[] = {
+        {"gemm", [&] { threaded::gemm('N', 'N', n, n, n, 1.0, a.data(), n, a.data(), n, 0.0, b.data(), n); }},
+        {"getrf", [&] { threaded::getrf(n, n, a.data(), n, pivots.data(), &info); }},
+        {"geqrf", [&] { threaded::geqrf(n, n, a.data(), n, tau.data(), work.data(), n * n, &info); }}};
+    for (const auto& [name, call] : calls)
+        machine.execute([&] {
+            const ThreadCap capped(2);
+            a = matrix;
+            in_kernels.most = 0;
+            call();
+            EXPECT_TRUE(in_kernels.most == 1 || in_kernels.most == 2) << name << ": " << in_kernels.most;
+        });
+}
+
+TEST_F(Runner, TwoArenasGetHalfOfTheMachineEach)
+{
+    tbb::task_arena first(4), second(4);
+    first.execute([&] {
+        const Crew one(8);
+        EXPECT_EQ(one.threads(), 4);
+        std::thread([&] {
+            second.execute([] {
+                const Crew other(8);
+                EXPECT_EQ(other.threads(), 4);
+                Census census;
+                run_parallel(2000, [&](i64) { census.visit(); });
+                EXPECT_EQ(census.most, 4);
+            });
+        }).join();
+    });
+}
+
+// The scheduler lets a second thread into such an arena, under a number that the arena's size doesn't cover.
+TEST_F(Runner, TwoThreadsMayShareAnArenaOfOne)
+{
+    tbb::task_arena arena(1);
+    const auto call = [] {
+        const vok_index_body check = [](i64, i64 thread, i64 threads, void*) {
+            EXPECT_TRUE(thread >= 0 && thread < threads);
+            linger();
+        };
+        vok_vsl_serv_threader_for(4, 0, nullptr, check);
+        vok_df_serv_threader_for(4, 0, nullptr, check);
+        const i64 n = 70, one = 1, size = n * n, count = 2;
+        auto a = random_values<double>(count * size), b = random_values<double>(count * n);
+        i64 info[count] = {-1, -1};
+        vok_lapack_dgels_batch_strided("N", &n, &n, &one, a.data(), &n, &size, b.data(), &n, &n, &count, info, 0);
+        EXPECT_TRUE(info[0] == 0 && info[1] == 0);
+    };
+    const auto caller = [&] {
+        for (int round = 0; round < 20; ++round) arena.execute(call);
+    };
+    const std::jthread first(caller), second(caller);
+}
+
+TEST_F(Runner, EndsItsWorkInACancelledLoopAndRoundsAsTheCaller)
+{
+    std::atomic<int> downward = 0;
+    tbb::task_group group;
+    group.run_and_wait([&] {
+        group.cancel();
+        std::fesetround(FE_DOWNWARD);
+        run_parallel(100, [&](i64) {
+            linger();
+            downward += std::fegetround() == FE_DOWNWARD;
+        });
+        std::fesetround(FE_TONEAREST);
+    });
+    EXPECT_EQ(downward, 100);
+}
+
+TEST_F(Runner, HandsExceptionsToTheCaller)
+{
+    const auto fail = [](i64 piece) {
+        linger();
+        if (piece == 77) throw std::bad_alloc();
+    };
+    EXPECT_THROW(run_parallel(100, fail), std::bad_alloc);
+    EXPECT_THROW(run_in_order(100, 8, fail), std::bad_alloc);
+}
+
+}  // namespace
+}  // namespace vok::test
+
+// Stands between the layer and the core's kernel.
+extern "C" void vok_blas_xdgemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,
+                                const int64_t* k, const double* alpha, const double* a, const int64_t* lda,
+                                const double* b, const int64_t* ldb, const double* beta, double* c, const int64_t* ldc)
+{
+    static const auto kernel = reinterpret_cast<decltype(&vok_blas_xdgemm)>(dlsym(RTLD_NEXT, "vok_blas_xdgemm"));
+    vok::test::in_kernels.visit();
+    kernel(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
