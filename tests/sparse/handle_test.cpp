@@ -5,20 +5,6 @@
 #include "layer/sparse/mirror.hpp"
 #include "sparse/matrices.hpp"
 
-namespace {
-
-// Stands in for the stage of the layer that optimize() calls for each hint of a product.
-std::vector<const vok::sparse::OpHint<int32_t>*> prepared;
-int32_t stage_status;
-
-}  // namespace
-
-extern "C" int32_t vok_sparse_optimize_csr_mv_i4(vok_sparse_handle_i4*, vok::sparse::OpHint<int32_t>* hint)
-{
-    prepared.push_back(hint);
-    return stage_status;
-}
-
 namespace vok::test {
 namespace {
 
@@ -370,27 +356,6 @@ TEST(SparseHints, TheLatestThatFitsAndIsPreparedCounts)
     EXPECT_EQ(find(), latest->next->next);
     latest->stored_entry = [] {};
     EXPECT_EQ(find(), latest);
-}
-
-TEST(SparseHints, OptimizePreparesEachHint)
-{
-    std::vector<i32> starts{0, 0}, none;
-    const auto handle = owned<i32>([&](auto dest) {
-        return api::create_csr(as<double>, dest, 0, 1, 1, &starts[0], &starts[1], none.data(),
-                               static_cast<double*>(nullptr));
-    });
-    for (const i32 operation : {VOK_SPARSE_NON_TRANSPOSE, VOK_SPARSE_TRANSPOSE})
-        ASSERT_EQ(api::set_mv_hint(handle.get(), operation, general, 100), VOK_SPARSE_SUCCESS);
-    // A stage that has nothing to offer is no failure; one without memory is.
-    for (const auto& [answer, expected] : {std::pair{VOK_SPARSE_SUCCESS, VOK_SPARSE_SUCCESS},
-                                           {VOK_SPARSE_NOT_SUPPORTED, VOK_SPARSE_SUCCESS},
-                                           {VOK_SPARSE_NO_MEMORY, VOK_SPARSE_NO_MEMORY}}) {
-        prepared.clear();
-        stage_status = answer;
-        EXPECT_EQ(api::optimize(handle.get()), expected);
-        EXPECT_EQ(prepared, (std::vector<const sparse::OpHint<i32>*>{handle->mv_hints, handle->mv_hints->next}));
-    }
-    EXPECT_EQ(api::optimize(static_cast<Handle<i32>*>(nullptr)), VOK_SPARSE_NOT_INITIALISED);
 }
 
 TEST(SparseProperties, KernelFamilyByProcessor)

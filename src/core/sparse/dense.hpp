@@ -19,6 +19,16 @@ template <class T> struct ByRows {
     T& operator()(i64 row, i64 column) const { return (data + column)[row * ld]; }
 };
 
+// Either of the two, for code that gains nothing from knowing which.
+template <class T> struct Strided {
+    T* data;
+    i64 row_step, column_step;
+    T& operator()(i64 row, i64 column) const { return data[row * row_step + column * column_step]; }
+};
+
+template <class T> Strided<T> strided(const ByColumns<T>& dense) { return {dense.data, 1, dense.ld}; }
+template <class T> Strided<T> strided(const ByRows<T>& dense) { return {dense.data, dense.ld, 1}; }
+
 template <class T> T conjugate(T value, bool) { return value; }
 template <class R> std::complex<R> conjugate(std::complex<R> value, bool wanted)
 {

@@ -329,11 +329,11 @@ template <class I> struct Handle : CoreAllocated {
         matrix->opt_data->clear();
     }
 
-    // For the same entries at new positions.
+    // For the same entries at new positions. Copies stay, unless something has looked the old positions up: then
+    // there is no telling which stored function relies on them.
     void forget_positions()
     {
-        if (matrix->opt_data->has_analyses()) return forget_derived();
-        matrix->diag_data->cache_bits = 0;
+        if (matrix->diag_data->cache_bits || matrix->opt_data->has_analyses() || qr_data) forget_derived();
     }
 };
 

@@ -11,12 +11,10 @@ constexpr bool same_use(const Descr& a, const Descr& b)
     if (a.type != b.type) return false;
     switch (a.type) {
         case VOK_SPARSE_GENERAL:
-        case VOK_SPARSE_BLOCK_DIAGONAL:
             return true;
         case VOK_SPARSE_DIAGONAL:
+        case VOK_SPARSE_BLOCK_DIAGONAL:
             return a.diag == b.diag;
-        case VOK_SPARSE_BLOCK_TRIANGULAR:
-            return a.mode == b.mode;
         default:
             return a.mode == b.mode && a.diag == b.diag;
     }
@@ -31,6 +29,16 @@ const OpHint<I>* find_hint(const OpHint<I>* list, i32 operation, const Descr& de
             (!dense_layout || hint->dense_layout == dense_layout))
             return hint;
     return nullptr;
+}
+
+// Stored functions differ in their parameters from one list of hints to the next; Entry is those of the list.
+template <class Entry, class I> void store_entry(OpHint<I>& hint, Entry* entry)
+{
+    hint.stored_entry = reinterpret_cast<void (*)()>(entry);
+}
+template <class Entry, class I> Entry* stored_entry(const OpHint<I>& hint)
+{
+    return reinterpret_cast<Entry*>(hint.stored_entry);
 }
 
 }  // namespace vok::sparse

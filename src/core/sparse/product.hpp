@@ -10,11 +10,6 @@ namespace vok::core::sparse {
 // or, where one triangle stands for a symmetric matrix, both.
 enum class Way { gather, scatter, both };
 
-constexpr bool is_mirrored(Kind kind)
-{
-    return kind == Kind::symmetric || kind == Kind::hermitian || kind == Kind::antisymmetric;
-}
-
 // The lines can be shared out between threads when this is gather: line i writes row i and no other.
 constexpr Way way_of(const Form& form)
 {
@@ -114,6 +109,7 @@ template <class T> constexpr Form simplified(Form form, T& alpha)
         if (form.kind == Kind::hermitian) form.conjugate = !form.conjugate;
         if (form.kind == Kind::antisymmetric) alpha = -alpha;
     }
+    if (form.kind == Kind::whole && !form.unit) form.kind = Kind::general;
     if (form.kind == Kind::general || form.kind == Kind::diagonal) form.lower = false;
     if (form.kind == Kind::general || form.kind == Kind::antisymmetric) form.unit = false;
     return form;
@@ -130,9 +126,56 @@ void product_of_simplified(const View& a, const Form& form, i64 result_rows, T a
     multiply_share(a, form, 0, a.lines(), alpha, x, beta, y, n);
 }
 
+// Whether the form takes a stored entry as it stands.
+template <class View> bool keeps(const View& a, const Form& form, i64 row, i64 column)
+{
+    const bool on_its_side = form.lower ? column < row : column > row;
+    switch (form.kind) {
+        case Kind::general:
+            return true;
+        case Kind::whole:
+            return row != column || !form.unit;
+        case Kind::diagonal:
+            return a.same_block(row, column) && !form.unit;
+        case Kind::block_triangular:
+            return a.same_block(row, column) ? !form.unit : on_its_side;
+        case Kind::antisymmetric:
+            return on_its_side;
+        default:
+            return row == column ? !form.unit : on_its_side;
+    }
+}
+
+// The product straight from its definition, for the forms that are too rare for a kernel. A triangle of a matrix
+// that isn't square is mirrored as far as the matrix reaches.
+template <class View, class X, class Y, class T>
+void product_by_entries(const View& a, const Form& form, T alpha, const X& x, T beta, const Y& y, i64 n)
+{
+    scale(form.transpose ? a.columns : a.rows, n, beta, y);
+    const auto add = [&](i64 row, i64 column, T value) {
+        if (row >= a.rows || column >= a.columns) return;
+        if (form.transpose) std::swap(row, column);
+        value = times(alpha, conjugate(value, form.conjugate));
+        for (i64 c = 0; c < n; ++c) y(row, c) += times(value, x(column, c));
+    };
+    for (i64 line = 0; line < a.lines(); ++line)
+        a.each(line, [&, row = a.row_of(line)](i64 column, T value, int) {
+            if (!keeps(a, form, row, column)) return;
+            add(row, column, value);
+            if (is_mirrored(form.kind) && row != column)
+                add(column, row,
+                    form.kind == Kind::antisymmetric ? -value : conjugate(value, form.kind == Kind::hermitian));
+        });
+    if (form.unit && form.kind != Kind::antisymmetric) add_unit_diagonal(std::min(a.rows, a.columns), alpha, x, y, n);
+}
+
 template <class View, class X, class Y, class T>
 void product(const View& a, Form form, T alpha, const X& x, T beta, const Y& y, i64 n)
 {
+    if (form.kind == Kind::whole
+            ? form.unit
+            : form.kind == Kind::block_triangular || (form.kind != Kind::general && a.rows != a.columns))
+        return product_by_entries(a, form, alpha, x, beta, y, n);
     const i64 result_rows = form.transpose ? a.columns : a.rows;
     form = simplified(form, alpha);
     if (form.kind != Kind::diagonal) {

@@ -1,10 +1,32 @@
 // Solves with a triangle or the diagonal of a sparse matrix, in place: Y = inv(op(A)) Y.
 #pragma once
 
+#include "core/sparse/block_solve.hpp"
 #include "core/sparse/dense.hpp"
 #include "core/sparse/views.hpp"
 
 namespace vok::core::sparse {
+
+// What an unknown of a row is divided by.
+template <class View> class Pivot {
+    using T = typename View::Value;
+
+public:
+    Pivot(const View& a, const Part<View>& part, const Form& form, i64 row) : unit_(form.unit)
+    {
+        if (unit_) return;
+        const T* inverses = nullptr;
+        if constexpr (is_csr<View>) inverses = a.known.inverses;
+        inverted_ = inverses;
+        value_ = conjugate(inverses ? inverses[row] : part.diagonal(), form.conjugate);
+    }
+
+    T divide(T entry) const { return unit_ ? entry : inverted_ ? times(entry, value_) : entry / value_; }
+
+private:
+    bool unit_, inverted_ = false;
+    T value_ = 1;
+};
 
 // One row of a substitution, for a group of columns. The rows come in an order in which all that a row
 // depends on is solved before it; transposed, a solved row is taken out of those that depend on it.
@@ -14,12 +36,12 @@ void substitute_row(const View& a, const Form& form, i64 row, const Y& y, i64 co
     using T = typename View::Value;
     constexpr int sums = width == 1 ? lanes : 1;
     const Part<View> part(a, row, form.lower);
-    const T pivot = form.unit ? T(1) : conjugate(part.diagonal(), form.conjugate);
+    const Pivot<View> pivot(a, part, form, row);
     if constexpr (transpose) {
         T solved[width];
         for (int c = 0; c < width; ++c) {
             T& entry = y(row, column + c);
-            if (!form.unit) entry /= pivot;
+            entry = pivot.divide(entry);
             solved[c] = -entry;
         }
         part.each([&](i64 j, T value, int) {
@@ -33,14 +55,10 @@ void substitute_row(const View& a, const Form& form, i64 row, const Y& y, i64 co
         });
         for (int c = 0; c < width; ++c) {
             T& entry = y(row, column + c);
-            entry -= total(sum, c);
-            if (!form.unit) entry /= pivot;
+            entry = pivot.divide(entry - total(sum, c));
         }
     }
 }
-
-// Whether the rows are solved from first to last.
-constexpr bool runs_forward(const Form& form) { return form.lower != form.transpose; }
 
 template <class View, class Y> void solve_triangle(const View& a, const Form& form, const Y& y, i64 n)
 {
@@ -59,14 +77,17 @@ template <class View, class Y> void solve_diagonal(const View& a, const Form& fo
 {
     if (form.unit) return;
     for (i64 row = 0; row < a.rows; ++row) {
-        const auto pivot = conjugate(Part<View>(a, row, true).diagonal(), form.conjugate);
-        for (i64 column = 0; column < n; ++column) y(row, column) /= pivot;
+        const Pivot<View> pivot(a, Part<View>(a, row, true), form, row);
+        for (i64 column = 0; column < n; ++column) y(row, column) = pivot.divide(y(row, column));
     }
 }
 
 template <class View, class Y> void solve(const View& a, const Form& form, const Y& y, i64 n)
 {
-    form.kind == Kind::diagonal ? solve_diagonal(a, form, y, n) : solve_triangle(a, form, y, n);
+    if constexpr (is_bsr<View>)
+        solve_blocks(a, form, strided(y), n);
+    else
+        form.kind == Kind::diagonal ? solve_diagonal(a, form, y, n) : solve_triangle(a, form, y, n);
 }
 
 }  // namespace vok::core::sparse

@@ -15,9 +15,18 @@
 #include <algorithm>
 #include <complex>
 
+#include "core/sparse/dense.hpp"
+
 namespace vok::core::sparse {
 
-enum class Kind { general, symmetric, hermitian, antisymmetric, triangular, diagonal };
+// Of a matrix of blocks, `diagonal` and `block_triangular` take whole blocks, where `triangular` and the symmetric
+// kinds cut through those on the diagonal. `whole` is a general matrix whose diagonal may be taken as ones.
+enum class Kind { general, symmetric, hermitian, antisymmetric, triangular, diagonal, block_triangular, whole };
+
+constexpr bool is_mirrored(Kind kind)
+{
+    return kind == Kind::symmetric || kind == Kind::hermitian || kind == Kind::antisymmetric;
+}
 
 // What a call makes of the stored entries.
 struct Form {
@@ -35,9 +44,20 @@ constexpr Form through_transpose(Form form)
     return form;
 }
 
+// Whether a solve takes the rows from first to last.
+constexpr bool runs_forward(const Form& form) { return form.lower != form.transpose; }
+
 constexpr int lanes = 4;
 
-// Compressed rows. Row i lies from starts[i] to ends[i], both relative to the first start.
+// What is known in advance about the diagonal of a matrix with sorted rows; null where it isn't.
+template <class T, class I> struct KnownDiagonal {
+    const I *lower_end = nullptr, *upper_start = nullptr;  // positions in each line, counted from 0
+    const T* inverses = nullptr;                           // of the diagonal's numbers
+    const T* factors = nullptr;                            // of its blocks, as getrf leaves them
+    const i64* pivots = nullptr;
+};
+
+// Compressed rows. Row i lies from starts[i] to ends[i].
 template <class T, class I> struct Csr {
     using Value = T;
     static constexpr bool whole_rows = true;
@@ -46,12 +66,14 @@ template <class T, class I> struct Csr {
     const T* values;
     const I *indices, *starts, *ends;
     i64 base;
+    i64 origin = rows > 0 ? starts[0] : 0;  // what starts and ends call the first place of the arrays
+    KnownDiagonal<T, I> known = {};
 
     i64 lines() const { return rows; }
     i64 row_of(i64 line) const { return line; }
     bool same_block(i64 row, i64 column) const { return row == column; }
-    i64 begin(i64 row) const { return i64(starts[row]) - starts[0]; }
-    i64 end(i64 row) const { return i64(ends[row]) - starts[0]; }
+    i64 begin(i64 row) const { return starts[row] - origin; }
+    i64 end(i64 row) const { return ends[row] - origin; }
 
     template <class F> void each(i64 row, const F& f) const { run(begin(row), end(row), f); }
 
@@ -103,8 +125,7 @@ template <class T, class I> struct Csr {
 template <class View> constexpr bool is_csr = false;
 template <class T, class I> constexpr bool is_csr<Csr<T, I>> = true;
 
-// Compressed rows of square blocks, each stored by rows when the indices count from 0, else by columns.
-// Rows and columns are those of single values.
+// Compressed rows of square blocks. Rows and columns are those of single values; begin() and end() count blocks.
 template <class T, class I> struct Bsr {
     using Value = T;
     static constexpr bool whole_rows = true;
@@ -113,26 +134,41 @@ template <class T, class I> struct Bsr {
     const T* values;
     const I *indices, *starts, *ends;
     i64 base;
+    bool by_columns;  // how each block is stored
+    i64 origin = rows > 0 ? starts[0] : 0;
+    KnownDiagonal<T, I> known = {};
 
     i64 lines() const { return rows; }
     i64 row_of(i64 line) const { return line; }
     bool same_block(i64 row, i64 column) const { return row / block == column / block; }
+    i64 begin(i64 block_row) const { return starts[block_row] - origin; }
+    i64 end(i64 block_row) const { return ends[block_row] - origin; }
+
+    // The number in a row and column of the block at position p.
+    T at(i64 p, i64 row, i64 column) const
+    {
+        return values[p * block * block + (by_columns ? row + column * block : row * block + column)];
+    }
 
     template <class F> void each(i64 row, const F& f) const
     {
         const i64 block_row = row / block, inner = row % block;
-        const i64 step = base ? block : 1;
-        for (i64 p = i64(starts[block_row]) - starts[0]; p < i64(ends[block_row]) - starts[0]; ++p) {
-            const T* entry = values + p * block * block + inner * (base ? 1 : block);
+        const i64 step = by_columns ? block : 1;
+        for (i64 p = begin(block_row), last = end(block_row); p < last; ++p) {
+            const T* entry = values + p * block * block + inner * (by_columns ? 1 : block);
             const i64 first = (indices[p] - base) * block;
             for (i64 c = 0; c < block; ++c) f(first + c, entry[c * step], 0);
         }
     }
 };
 
+template <class View> constexpr bool is_bsr = false;
+template <class T, class I> constexpr bool is_bsr<Bsr<T, I>> = true;
+
 // Single entries in any order; some may be repeated, and then add up.
 template <class T, class I> struct Coo {
     using Value = T;
+    using Index = I;
     static constexpr bool whole_rows = false;
 
     i64 rows, columns;
@@ -247,6 +283,11 @@ public:
         const I* const indices = a.indices;
         const I diagonal = I(row + a.base);
         row_ = row;
+        if (a.known.lower_end) {
+            for (i64 p = a.known.lower_end[row]; p < a.known.upper_start[row]; ++p) diagonal_ += a.values[p];
+            (lower ? end_ : begin_) = (lower ? a.known.lower_end : a.known.upper_start)[row];
+            return;
+        }
         const auto in_part = [&](I index) { return lower ? index < diagonal : index > diagonal; };
         if (lower)
             while (begin_ < end_ && !in_part(indices[end_ - 1])) leave_out(--end_, diagonal);

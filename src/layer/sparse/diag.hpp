@@ -22,10 +22,10 @@ template <class I> i32 find_diagonal(FormatRecord<I>& record)
             const i64 base = record.index_base, end = record.rows_end[row] - base;
             i64 k = record.rows_start[row] - base;
             while (k < end && record.col_indx[k] - base < row) ++k;
-            const bool found = k < end && record.col_indx[k] - base == row;
-            at.diag_pos[row] = found ? I(k) : I(-1);
             at.lower_end[row] = I(k);
-            at.upper_start[row] = I(k + found);
+            while (k < end && record.col_indx[k] - base == row) ++k;
+            at.upper_start[row] = I(k);
+            at.diag_pos[row] = at.lower_end[row] < k ? at.lower_end[row] : I(-1);
         }
     });
     diag.cache_bits |= positions_built;
@@ -51,6 +51,7 @@ template <class T> T reciprocal(T x)
 {
     if constexpr (is_complex<T>) {
         const Real<T> square = x.real() * x.real() + x.imag() * x.imag();
+        if (!std::isnormal(square) && x != T(0)) return T(1) / x;  // which scales the parts first
         return {x.real() / square, -x.imag() / square};
     } else {
         return T(1) / x;
@@ -62,12 +63,12 @@ template <class T, class I>
 void invert_diagonal(const FormatRecord<I>& record, i64 row, bool factor, DiagCounts& counts)
 {
     const DiagValues& to = *record.diag_data->inverse_block;
-    const i64 b = record.block_size, position = record.diag_data->row_positions->diag_pos[row];
+    const RowPositions<I>& at = *record.diag_data->row_positions;
+    const i64 b = record.block_size, position = at.diag_pos[row];
     T* block = static_cast<T*>(to.diag_values) + row * b * b;
-    if (position < 0)
-        std::fill_n(block, b * b, T(0));
-    else
-        std::copy_n(static_cast<const T*>(record.values) + position * b * b, b * b, block);
+    std::fill_n(block, b * b, T(0));
+    for (i64 p = at.lower_end[row]; p < at.upper_start[row]; ++p)  // repeated entries add up
+        for (i64 i = 0; i < b * b; ++i) block[i] += static_cast<const T*>(record.values)[p * b * b + i];
     counts.missing += position < 0;
 
     if (!factor) {
@@ -98,7 +99,7 @@ template <class T, class I> i32 ensure_diag(FormatRecord<I>& record, Descr descr
 
     DiagData<I>& diag = *record.diag_data;
     DiagValues& to = *diag.inverse_block;
-    const bool factor = record.block_size > 1 && descr.type >= VOK_SPARSE_BLOCK_TRIANGULAR;
+    const bool factor = record.block_size > 1 && descr.type >= VOK_SPARSE_DIAGONAL;
     if (!(diag.cache_bits & values_built)) {  // what may be there belongs to former entries
         vok_serv_free(std::exchange(to.block_lu, nullptr));
         vok_serv_free(std::exchange(to.diag_inverse, nullptr));

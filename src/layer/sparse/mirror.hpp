@@ -14,119 +14,117 @@ template <class I> FormatRecord<I>*& mirror_of(Handle<I>& handle, i32 fill, bool
     return conjugated ? handle.upper_conj : handle.upper_part;
 }
 
-// The diagonal block of a row, its stored half mirrored onto the other one; zeros where there is none.
+// Where an entry of the full matrix comes from: twice the stored entry's position, and 1 more for its mirror image.
+// Every row also gets a diagonal entry from nowhere, so that it has one.
+constexpr i64 from_nowhere = -1;
+
+// The full matrix with these origins in place of values, in sorted rows that may repeat a column.
+template <class I> i32 list_origins(const FormatRecord<I>& from, bool lower, FormatRecord<I>& to)
+{
+    const Cuts cuts = cut_lines(from, from.rows);
+    const i64 pieces = i64(cuts.size()) - 1, base = from.index_base;
+    // In this order the rows of a sorted matrix come out sorted.
+    const auto source = [&](i64 piece, const auto& take) {
+        for (i64 row = cuts[size_t(piece)]; row < cuts[size_t(piece) + 1]; ++row) {
+            if (!lower) take(row, row, from_nowhere);
+            for (i64 k = from.rows_start[row] - base; k < from.rows_end[row] - base; ++k) {
+                const i64 column = from.col_indx[k] - base;
+                if (lower ? column > row : column < row) continue;
+                take(row, column, 2 * k);
+                if (column != row) take(column, row, 2 * k + 1);
+            }
+            if (lower) take(row, row, from_nowhere);
+        }
+    };
+    std::atomic<i64> entries = 0;
+    std::atomic<bool> valid = true;
+    run_parallel(pieces, [&](i64 piece) {
+        i64 count = 0;
+        if (count_entries(from, cuts[size_t(piece)], cuts[size_t(piece) + 1]) < 0)
+            valid = false;
+        else
+            source(piece, [&](i64, i64, i64) { ++count; });
+        entries += count;
+    });
+    if (!valid) return VOK_SPARSE_INVALID_VALUE;
+    const i32 status = distribute<i64>(pieces, entries, source, {from.rows, from.rows}, sizeof(i64), to,
+                                       [&](i64 at, i64 origin) { static_cast<i64*>(to.values)[at] = origin; });
+    if (status == VOK_SPARSE_SUCCESS) sort_lines<i64>(to, from.rows);
+    return status;
+}
+
+// Adds a stored block or its mirror image to one of the full matrix. Of a block on the diagonal only the half on
+// the side of the triangle counts, and is mirrored onto the other one.
 template <class T, class I>
-void mirror_block(const FormatRecord<I>& from, i64 position, bool lower, bool conjugated, T* to)
+void add_origin(const FormatRecord<I>& from, i64 origin, bool diagonal, bool lower, bool conjugated, T* to)
 {
     const i64 b = from.block_size;
-    std::fill_n(to, b * b, T(0));
-    if (position < 0) return;
-    const T* block = static_cast<const T*>(from.values) + position * b * b;
+    const T* block = static_cast<const T*>(from.values) + origin / 2 * b * b;
     // In storage, the lower half of a column-major block is the upper one of a row-major block.
     const bool stored_below = lower == (from.block_layout == row_major);
-    for (i64 i = 0; i < b; ++i) {
-        to[i * b + i] = block[i * b + i];
-        for (i64 j = 0; j < i; ++j) {
-            const i64 stored = stored_below ? i * b + j : j * b + i, other = stored_below ? j * b + i : i * b + j;
-            to[stored] = block[stored];
-            to[other] = conjugate_if(conjugated, block[stored]);
+    for (i64 i = 0; i < b; ++i)
+        for (i64 j = 0; j < b; ++j) {
+            const bool mirrored = diagonal ? (stored_below ? j > i : j < i) : origin % 2;
+            to[i * b + j] += mirrored ? conjugate_if(conjugated, block[j * b + i]) : block[i * b + j];
         }
-    }
 }
 
-// The stored triangle without its diagonal: the matrix's own arrays, with other ends or starts of the rows.
-// `bounds` has room for these.
-template <class I>
-std::unique_ptr<FormatRecord<I>> strict_triangle(const FormatRecord<I>& matrix, bool lower, I* bounds)
+// Builds into an empty record the full matrix of the lower or upper triangle of a square CSR or BSR record, which
+// may have its entries in any order and stays as it is. The result counts from 0, is sorted, has no column twice
+// in a row and an entry on the diagonal of every row, and knows the positions of its diagonal.
+template <class T, class I> i32 mirror(const FormatRecord<I>& from, bool lower, bool conjugated, FormatRecord<I>& to)
 {
-    auto triangle = new_record<FormatRecord<I>>();
-    if (!triangle) return nullptr;
-    const RowPositions<I>& at = *matrix.diag_data->row_positions;
-    for (I row = 0; row < matrix.rows; ++row)
-        bounds[row] = (lower ? at.lower_end : at.upper_start)[row] + matrix.index_base;
-    triangle->owns_arrays = 0;
-    triangle->rows = triangle->cols = matrix.rows;
-    triangle->index_base = matrix.index_base;
-    triangle->block_size = matrix.block_size;
-    triangle->block_layout = matrix.block_layout;
-    triangle->rows_start = lower ? matrix.rows_start : bounds;
-    triangle->rows_end = lower ? bounds : matrix.rows_end;
-    triangle->col_indx = matrix.col_indx;
-    triangle->values = matrix.values;
-    return triangle;
-}
+    if (from.rows != from.cols) return VOK_SPARSE_NOT_SUPPORTED;
+    if (!has_arrays(from, from.rows)) return VOK_SPARSE_NOT_INITIALISED;
+    const auto listed = new_record<FormatRecord<I>>();
+    if (!listed) return VOK_SPARSE_NO_MEMORY;
+    i32 status = list_origins(from, lower, *listed);
+    if (status != VOK_SPARSE_SUCCESS) return status;
 
-// Joins in each row what is left of the diagonal, the diagonal, and what is right of it.
-template <class T, class I>
-i32 join_rows(const FormatRecord<I>& matrix, const FormatRecord<I>& left, const FormatRecord<I>& right, bool lower,
-              bool conjugated, FormatRecord<I>& to)
-{
-    const i64 rows = matrix.rows, base = matrix.index_base, b = matrix.block_size;
-    const size_t bytes = entry_bytes<T>(matrix);
-    RowPositions<I>& at = *to.diag_data->row_positions;
-    for (I** array : {&at.diag_pos, &at.lower_end, &at.upper_start})
-        if (!(*array = new_array<I>(rows))) return VOK_SPARSE_NO_MEMORY;
-    // Returns the position behind the entries.
-    const auto append = [&](const FormatRecord<I>& from, i64 row, i64 position) {
-        const i64 start = from.rows_start[row] - base, size = i64(from.rows_end[row]) - from.rows_start[row];
-        for (i64 k = 0; k < size; ++k) to.col_indx[position + k] = I(from.col_indx[start + k] - base);
-        if (bytes)
-            std::copy_n(static_cast<const T*>(from.values) + start * b * b, size * b * b,
-                        static_cast<T*>(to.values) + position * b * b);
-        return position + size;
+    to.rows = to.cols = from.rows;
+    to.block_size = from.block_size;
+    to.block_layout = from.block_layout;
+    to.sorted = 1;
+    const I *starts = listed->rows_start, *columns = listed->col_indx;
+    const i64* origins = static_cast<const i64*>(listed->values);
+    const i64 numbers = i64(from.block_size) * from.block_size;
+    const auto is_new = [&](i64 row, i64 k) { return k == starts[row] || columns[k] != columns[k - 1]; };
+    const auto count = [&](i64 first, i64 last) {
+        i64 entries = 0;
+        for (i64 row = first; row < last; ++row)
+            for (i64 k = starts[row]; k < starts[row + 1]; ++k) entries += is_new(row, k);
+        return entries;
     };
     const auto fill = [&](i64 first, i64 last, i64 position) {
         for (i64 row = first; row < last; ++row) {
             to.rows_start[row] = I(position);
-            position = append(left, row, position);
-            at.diag_pos[row] = at.lower_end[row] = I(position);
-            at.upper_start[row] = I(position + 1);
-            to.col_indx[position] = I(row);
-            if (bytes)
-                mirror_block(matrix, matrix.diag_data->row_positions->diag_pos[row], lower, conjugated,
-                             static_cast<T*>(to.values) + position * b * b);
-            position = append(right, row, position + 1);
+            for (i64 k = starts[row]; k < starts[row + 1]; ++k) {
+                if (is_new(row, k)) to.col_indx[position++] = columns[k];
+                if (!from.values) continue;
+                T* const sum = static_cast<T*>(to.values) + (position - 1) * numbers;
+                if (is_new(row, k)) std::fill_n(sum, numbers, T(0));
+                if (origins[k] != from_nowhere) add_origin(from, origins[k], columns[k] == row, lower, conjugated, sum);
+            }
         }
     };
-    return count_and_fill(
-        cut_lines(lower ? right : left, rows),
-        [&](i64 first, i64 last) {
-            return last - first + count_entries(left, first, last) + count_entries(right, first, last);
-        },
-        [&](i64 entries) { return allocate(to, rows, entries, bytes); }, fill);
+    status = count_and_fill(
+        cut_lines(*listed, from.rows), count,
+        [&](i64 entries) { return allocate(to, from.rows, entries, entry_bytes<T>(from)); }, fill);
+    return status == VOK_SPARSE_SUCCESS ? find_diagonal(to) : status;
 }
 
-// Builds the full matrix once, from the triangle that the fill mode names: counted from 0, with an entry on
-// the diagonal of every row, and with the positions of its diagonal. Only for square CSR and BSR matrices.
+// Has the handle keep that matrix, for the triangle that the fill mode names.
 template <class T, class I> i32 ensure_mirror(Handle<I>& handle, i32 fill, bool conjugated)
 {
     conjugated = conjugated && is_complex<T>;
     FormatRecord<I>*& place = mirror_of(handle, fill, conjugated);
     if (place) return VOK_SPARSE_SUCCESS;
-    if ((handle.format != csr && handle.format != bsr) || handle.rows != handle.cols) return VOK_SPARSE_NOT_SUPPORTED;
-    FormatRecord<I>& matrix = *handle.matrix;
-    i32 status = ensure_sorted<T>(handle);
-    if (status == VOK_SPARSE_SUCCESS) status = find_diagonal(matrix);
-    if (status != VOK_SPARSE_SUCCESS) return status;
-
-    const bool lower = fill == VOK_SPARSE_LOWER;
-    const Buffer<I> bounds(matrix.rows);
-    const auto stored = bounds ? strict_triangle(matrix, lower, bounds.data()) : nullptr;
-    const auto mirrored = new_record<FormatRecord<I>>();
+    if (handle.format != csr && handle.format != bsr) return VOK_SPARSE_NOT_SUPPORTED;
     auto full = new_record<FormatRecord<I>>();
-    if (!stored || !mirrored || !full) return VOK_SPARSE_NO_MEMORY;
-    full->rows = full->cols = matrix.rows;
-    full->block_size = matrix.block_size;
-    full->block_layout = matrix.block_layout;
-    full->sorted = 1;
-    status = transpose<T>(*stored, {matrix.rows, matrix.rows}, conjugated, *mirrored);
-    if (status == VOK_SPARSE_SUCCESS)
-        status =
-            join_rows<T>(matrix, lower ? *stored : *mirrored, lower ? *mirrored : *stored, lower, conjugated, *full);
-    if (status != VOK_SPARSE_SUCCESS) return status;
-    full->diag_data->cache_bits = positions_built;
-    place = full.release();
-    return VOK_SPARSE_SUCCESS;
+    if (!full) return VOK_SPARSE_NO_MEMORY;
+    const i32 status = mirror<T>(*handle.matrix, fill == VOK_SPARSE_LOWER, conjugated, *full);
+    if (status == VOK_SPARSE_SUCCESS) place = full.release();
+    return status;
 }
 
 }  // namespace vok::sparse

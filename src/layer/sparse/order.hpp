@@ -113,7 +113,10 @@ template <class T, class I> i32 own_arrays(Handle<I>& handle)
     if (!copy) return VOK_SPARSE_NO_MEMORY;
     const i32 status = compact<T>(matrix, size, false, *copy);
     if (status != VOK_SPARSE_SUCCESS) return status;
-    if (!matrix.three_array) handle.forget_positions();
+    const bool stay =
+        size.lines == 0 ||
+        (matrix.three_array && std::equal(copy->rows_start, copy->rows_start + size.lines + 1, matrix.rows_start));
+    if (!stay) handle.forget_positions();
     matrix.swap_arrays(*copy);
     return VOK_SPARSE_SUCCESS;
 }

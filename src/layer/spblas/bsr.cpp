@@ -1,13 +1,17 @@
 // Matrices in compressed rows of square blocks (BSR). Sizes count blocks.
 #include <vok/spblas.h>
 
-#include "core/sparse/block_diagonal.hpp"
 #include "layer/spblas/drivers.hpp"
 #include "layer/spblas/letters.hpp"
 
 namespace vok::spblas {
 
-using core::sparse::Bsr;
+// Blocks are stored by rows when the indices count from 0, else by columns.
+template <class T, class I>
+Bsr<T, I> blocks(i64 m, i64 k, i64 lb, const T* val, const I* indx, const I* pntrb, const I* pntre, i64 base)
+{
+    return {m * lb, k * lb, lb, val, indx, pntrb, pntre, base, base != 0};
+}
 
 // Where other routines conjugate for every letter but N and T, these do it for C only.
 constexpr void set_block_operation(Form& form, char transa)
@@ -50,8 +54,7 @@ void bsrmv(char transa, i64 m, i64 k, i64 lb, T alpha, const char* matdescra, co
 {
     if (m == 0 || k == 0) return;
     const Letters letters = block_product_letters(transa, matdescra);
-    multiply(Bsr<T, I>{m * lb, k * lb, lb, val, indx, pntrb, pntre, !letters.zero_based}, letters.form, alpha, x, beta,
-             y);
+    multiply(blocks(m, k, lb, val, indx, pntrb, pntre, !letters.zero_based), letters.form, alpha, x, beta, y);
 }
 
 template <class T, class I>
@@ -60,8 +63,8 @@ void bsrmm(char transa, i64 m, i64 n, i64 k, i64 lb, T alpha, const char* matdes
 {
     if (m == 0 || k == 0 || n == 0 || lb == 0) return;
     const Letters letters = block_product_letters(transa, matdescra);
-    multiply(Bsr<T, I>{m * lb, k * lb, lb, val, indx, pntrb, pntre, !letters.zero_based}, letters.form,
-             letters.zero_based, n, alpha, b, ldb, beta, c, ldc);
+    multiply(blocks(m, k, lb, val, indx, pntrb, pntre, !letters.zero_based), letters.form, letters.zero_based, n, alpha,
+             b, ldb, beta, c, ldc);
 }
 
 template <class T, class I>
@@ -72,7 +75,7 @@ void bsrsv(char transa, i64 m, i64 lb, T alpha, const char* matdescra, const T* 
     // Zeros whatever the matrix and x hold.
     if (alpha == T(0)) return scale(m * lb, 1, alpha, ByColumns<T>{y, 0});
     const Letters letters = block_solve_letters(transa, matdescra);
-    solve(Bsr<T, I>{m * lb, m * lb, lb, val, indx, pntrb, pntre, !letters.zero_based}, letters.form, alpha, x, y);
+    solve(blocks(m, m, lb, val, indx, pntrb, pntre, !letters.zero_based), letters.form, alpha, x, y);
 }
 
 template <class T, class I>
@@ -81,8 +84,8 @@ void bsrsm(char transa, i64 m, i64 n, i64 lb, T alpha, const char* matdescra, co
 {
     if (m == 0 || n == 0 || lb == 0) return;
     const Letters letters = block_solve_letters(transa, matdescra);
-    solve(Bsr<T, I>{m * lb, m * lb, lb, val, indx, pntrb, pntre, !letters.zero_based}, letters.form, letters.zero_based,
-          n, alpha, b, ldb, c, ldc);
+    solve(blocks(m, m, lb, val, indx, pntrb, pntre, !letters.zero_based), letters.form, letters.zero_based, n, alpha, b,
+          ldb, c, ldc);
 }
 
 template <class T, class I>
@@ -90,14 +93,14 @@ void bsrgemv(i64 base, char transa, i64 m, i64 lb, const T* a, const I* ia, cons
 {
     Form form;
     set_block_operation(form, transa);
-    multiply(Bsr<T, I>{m * lb, m * lb, lb, a, ja, ia, ia + 1, base}, form, T(1), x, T(0), y);
+    multiply(blocks(m, m, lb, a, ja, ia, ia + 1, base), form, T(1), x, T(0), y);
 }
 
 template <class T, class I>
 void bsrsymv(i64 base, char uplo, i64 m, i64 lb, const T* a, const I* ia, const I* ja, const T* x, T* y)
 {
     const Form form{.kind = Kind::symmetric, .lower = !blas::is(uplo, 'U')};
-    multiply(Bsr<T, I>{m * lb, m * lb, lb, a, ja, ia, ia + 1, base}, form, T(1), x, T(0), y);
+    multiply(blocks(m, m, lb, a, ja, ia, ia + 1, base), form, T(1), x, T(0), y);
 }
 
 template <class T, class I>
@@ -106,7 +109,7 @@ void bsrtrsv(i64 base, char uplo, char transa, char diag, i64 m, i64 lb, const T
 {
     Form form = triangular(uplo, transa, diag);
     set_block_operation(form, transa);
-    solve(Bsr<T, I>{m * lb, m * lb, lb, a, ja, ia, ia + 1, base}, form, T(1), x, y);
+    solve(blocks(m, m, lb, a, ja, ia, ia + 1, base), form, T(1), x, y);
 }
 
 }  // namespace vok::spblas

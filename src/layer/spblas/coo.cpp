@@ -1,30 +1,10 @@
 // Matrices as single entries (COO).
 #include <vok/spblas.h>
 
-#include "core/sparse/own_csr.hpp"
 #include "layer/spblas/drivers.hpp"
 #include "layer/spblas/letters.hpp"
 
 namespace vok::spblas {
-
-using core::sparse::Coo;
-
-// A solve needs the entries row by row. Without memory to sort them, each row is looked up among all entries.
-template <class T, class I> struct SearchedRows : Coo<T, I> {
-    static constexpr bool whole_rows = true;
-    i64 row_of(i64 line) const { return line; }
-    template <class F> void each(i64 row, const F& f) const
-    {
-        for (i64 entry = 0; entry < this->count; ++entry)
-            if (Coo<T, I>::row_of(entry) == row) Coo<T, I>::each(entry, f);
-    }
-};
-
-template <class T, class I, class... Rest> void solve_entries(const Coo<T, I>& a, const Rest&... rest)
-{
-    const core::sparse::OwnCsr<T, I> rows = core::sparse::by_rows(a);
-    rows ? solve(rows.view(), rest...) : solve(SearchedRows<T, I>{a}, rest...);
-}
 
 template <class T, class I>
 void coomv(char transa, i64 m, i64 k, T alpha, const char* matdescra, const T* val, const I* rowind, const I* colind,
@@ -50,7 +30,7 @@ void coosv(char transa, i64 m, T alpha, const char* matdescra, const T* val, con
            const T* x, T* y)
 {
     const Letters letters = solve_letters(transa, matdescra);
-    solve_entries(Coo<T, I>{m, m, val, rowind, colind, nnz, !letters.zero_based}, letters.form, alpha, x, y);
+    solve(Coo<T, I>{m, m, val, rowind, colind, nnz, !letters.zero_based}, letters.form, alpha, x, y);
 }
 
 template <class T, class I>
@@ -58,8 +38,8 @@ void coosm(char transa, i64 m, i64 n, T alpha, const char* matdescra, const T* v
            i64 nnz, const T* b, i64 ldb, T* c, i64 ldc)
 {
     const Letters letters = solve_letters(transa, matdescra);
-    solve_entries(Coo<T, I>{m, m, val, rowind, colind, nnz, !letters.zero_based}, letters.form, letters.zero_based, n,
-                  alpha, b, ldb, c, ldc);
+    solve(Coo<T, I>{m, m, val, rowind, colind, nnz, !letters.zero_based}, letters.form, letters.zero_based, n, alpha, b,
+          ldb, c, ldc);
 }
 
 template <class T, class I>
@@ -78,7 +58,7 @@ template <class T, class I>
 void cootrsv(i64 base, char uplo, char transa, char diag, i64 m, const T* val, const I* rowind, const I* colind,
              i64 nnz, const T* x, T* y)
 {
-    solve_entries(Coo<T, I>{m, m, val, rowind, colind, nnz, base}, triangular(uplo, transa, diag), T(1), x, y);
+    solve(Coo<T, I>{m, m, val, rowind, colind, nnz, base}, triangular(uplo, transa, diag), T(1), x, y);
 }
 
 }  // namespace vok::spblas

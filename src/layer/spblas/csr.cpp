@@ -7,7 +7,7 @@
 
 namespace vok::spblas {
 
-using core::sparse::Csr, core::sparse::through_transpose;
+using core::sparse::through_transpose;
 
 // C = alpha op(A) B + beta C. Only a general matrix may have another number of columns than rows.
 template <class T, class I>

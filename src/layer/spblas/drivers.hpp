@@ -1,20 +1,17 @@
 // The steps that the routines share, whatever the storage. All of it runs in the calling thread.
 #pragma once
 
+#include "common/instances.hpp"
+#include "core/sparse/own_csr.hpp"
 #include "core/sparse/product.hpp"
 #include "core/sparse/solve.hpp"
 
 namespace vok::spblas {
 
+using core::sparse::Bsr, core::sparse::Coo, core::sparse::Csr;
 using core::sparse::ByColumns, core::sparse::ByRows, core::sparse::Form, core::sparse::Kind;
 
-// y = alpha op(A) x + beta y
-template <class View, class T> void multiply(const View& a, const Form& form, T alpha, const T* x, T beta, T* y)
-{
-    core::sparse::product(a, form, alpha, ByColumns<const T>{x, 0}, beta, ByColumns<T>{y, 0}, 1);
-}
-
-// The same with n columns, stored by rows or by columns.
+// C = alpha op(A) B + beta C with n columns, stored by rows or by columns.
 template <class View, class T>
 void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, const T* b, i64 ldb, T beta, T* c, i64 ldc)
 {
@@ -24,6 +21,23 @@ void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, con
         core::sparse::product(a, form, alpha, ByColumns<const T>{b, ldb}, beta, ByColumns<T>{c, ldc}, n);
 }
 
+// y = alpha op(A) x + beta y
+template <class View, class T> void multiply(const View& a, const Form& form, T alpha, const T* x, T beta, T* y)
+{
+    multiply(a, form, false, 1, alpha, x, 0, beta, y, 0);
+}
+
+// A solve needs the entries row by row. Without memory to sort them, each row is looked up among all entries.
+template <class T, class I> struct SearchedRows : Coo<T, I> {
+    static constexpr bool whole_rows = true;
+    i64 row_of(i64 line) const { return line; }
+    template <class F> void each(i64 row, const F& f) const
+    {
+        for (i64 entry = 0; entry < this->count; ++entry)
+            if (Coo<T, I>::row_of(entry) == row) Coo<T, I>::each(entry, f);
+    }
+};
+
 template <class View, class T, class B, class C>
 void solve_dense(const View& a, const Form& form, i64 n, T alpha, const B& b, const C& c)
 {
@@ -32,19 +46,34 @@ void solve_dense(const View& a, const Form& form, i64 n, T alpha, const B& b, co
     core::sparse::solve(a, form, c, n);
 }
 
-// y = alpha inv(op(A)) x; x and y may be the same array.
-template <class View, class T> void solve(const View& a, const Form& form, T alpha, const T* x, T* y)
-{
-    solve_dense(a, form, 1, alpha, ByColumns<const T>{x, 0}, ByColumns<T>{y, 0});
-}
-
+// C = alpha inv(op(A)) B; B and C may be the same array.
 template <class View, class T>
 void solve(const View& a, const Form& form, bool by_rows, i64 n, T alpha, const T* b, i64 ldb, T* c, i64 ldc)
 {
-    if (by_rows)
+    if constexpr (!View::whole_rows) {
+        const auto rows = core::sparse::by_rows(a);
+        if (rows) return solve(rows.view(), form, by_rows, n, alpha, b, ldb, c, ldc);
+        solve(SearchedRows<T, typename View::Index>{a}, form, by_rows, n, alpha, b, ldb, c, ldc);
+    } else if (by_rows) {
         solve_dense(a, form, n, alpha, ByRows<const T>{b, ldb}, ByRows<T>{c, ldc});
-    else
+    } else {
         solve_dense(a, form, n, alpha, ByColumns<const T>{b, ldb}, ByColumns<T>{c, ldc});
+    }
 }
+
+template <class View, class T> void solve(const View& a, const Form& form, T alpha, const T* x, T* y)
+{
+    solve(a, form, false, 1, alpha, x, 0, y, 0);
+}
+
+// The storages of the handles have many callers, so their kernels are compiled once, in kernels/.
+#define VOK_MULTIPLY(View, T, I) \
+    template void multiply(const View<T, I>&, const Form&, bool, i64, T, const T*, i64, T, T*, i64);
+#define VOK_SOLVE(View, T, I) template void solve(const View<T, I>&, const Form&, bool, i64, T, const T*, i64, T*, i64);
+#define VOK_ELSEWHERE(T, I)                                                                                        \
+    extern VOK_MULTIPLY(Csr, T, I) extern VOK_MULTIPLY(Bsr, T, I) extern VOK_MULTIPLY(Coo, T, I) extern VOK_SOLVE( \
+        Csr, T, I) extern VOK_SOLVE(Bsr, T, I) extern VOK_SOLVE(Coo, T, I)
+VOK_EACH_VALUE_AND_INDEX(VOK_ELSEWHERE)
+#undef VOK_ELSEWHERE
 
 }  // namespace vok::spblas

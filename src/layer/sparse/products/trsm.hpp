@@ -1,0 +1,14 @@
+// The solve with a handle that nothing was prepared for, as other routines call it.
+#pragma once
+
+#include "core/sparse/record_views.hpp"
+
+namespace vok::sparse {
+
+// Y = alpha inv(op(A)) X for a triangular, block-triangular or diagonal form of a square matrix in any format that
+// has passed check_matrix(). X may be Y.
+template <class T, class I>
+void solve_unprepared(const Handle<I>& a, const Form& form, bool by_rows, i64 columns, T alpha, const T* x, i64 ldx,
+                      T* y, i64 ldy);
+
+}  // namespace vok::sparse
