@@ -11,6 +11,7 @@
 
 #include <vok/types.h>
 
+#include <algorithm>
 #include <bit>
 
 namespace vok::solver {
@@ -21,6 +22,8 @@ struct Range {
     i64 end = 0;
 
     bool empty() const { return end <= first; }
+    i64 size() const { return std::max<i64>(end - first, 0); }
+    Range within(Range other) const { return {std::max(first, other.first), std::min(end, other.end)}; }
 };
 
 template <class I> struct TreeTable {

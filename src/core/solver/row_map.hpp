@@ -1,0 +1,61 @@
+// Moving vectors between the caller's order of rows and the factor's, with the scaling.
+#pragma once
+
+#include "common/split.hpp"
+#include "core/solver/lanes.hpp"
+
+namespace vok::solver {
+
+// One end of a solve. Row i of the factor is the caller's row match[perm[i]]; a map that is null changes nothing.
+template <class T, class I> struct RowMap {
+    const I* perm = nullptr;
+    const I* match = nullptr;
+    i64 base = 0;                    // that both count from
+    const Real<T>* scale = nullptr;  // for each of the caller's rows
+    bool divide = false;
+    i64 first = 0;  // rows of the factor before this one don't move
+
+    i64 row(i64 i) const
+    {
+        const i64 permuted = perm ? perm[i] - base : i;
+        return match ? match[permuted] - base : permuted;
+    }
+    T scaled(T value, i64 row) const { return !scale ? value : divide ? value / scale[row] : value * scale[row]; }
+};
+
+// Fills some rows of x from the columns of b; rows that don't move become 0. Lanes take the columns side by side.
+template <class T, class I, class V> void gather(const RowMap<T, I> map, Slice rows, Vectors<const T> b, Vectors<V> x)
+{
+    const i64 end = rows.first + rows.size, first = std::clamp(map.first, rows.first, end);
+    for (i64 c = 0; c < x.columns; ++c) {
+        V* const to = x.column(c);
+        std::fill(to + rows.first, to + first, V{});
+        for (i64 i = first; i < end; ++i) {
+            const i64 row = map.row(i);
+            if constexpr (std::is_same_v<T, V>) {
+                to[i] = map.scaled(b.column(c)[row], row);
+            } else {
+                V lanes;
+                for (i64 lane = 0; lane < lane_count; ++lane)
+                    lanes.set(lane, lane < b.columns ? map.scaled(b.column(lane)[row], row) : T(0));
+                to[i] = lanes;
+            }
+        }
+    }
+}
+
+// The way back.
+template <class T, class I, class V> void scatter(const RowMap<T, I> map, Slice rows, Vectors<V> x, Vectors<T> solution)
+{
+    for (i64 c = 0; c < x.columns; ++c)
+        for (i64 i = std::max(map.first, rows.first); i < rows.first + rows.size; ++i) {
+            const i64 row = map.row(i);
+            if constexpr (std::is_same_v<T, V>)
+                solution.column(c)[row] = map.scaled(x.column(c)[i], row);
+            else
+                for (i64 lane = 0; lane < solution.columns; ++lane)
+                    solution.column(lane)[row] = map.scaled(x.data[i][lane], row);
+        }
+}
+
+}  // namespace vok::solver
