@@ -52,12 +52,6 @@ template <class W>
 {
     multiply_strips<W, 64, 12>(depth, a, b, columns, sums);
 }
-
-bool has_wide_vectors()
-{
-    __builtin_cpu_init();
-    return __builtin_cpu_supports("avx512f");
-}
 #endif
 
 std::atomic<bool> narrow_only = false;
@@ -67,13 +61,24 @@ template <class W> const PanelKernel<W>& kernel_of_processor()
     static const PanelKernel<W> narrow{64 / sizeof(W), 6, multiply_narrow<W>};
 #ifdef __x86_64__
     static const PanelKernel<W> wide{128 / sizeof(W), 12, multiply_wide<W>};
-    static const bool wide_vectors = has_wide_vectors();
-    if (wide_vectors && !narrow_only.load(std::memory_order_relaxed)) return wide;
+    if (uses_wide_vectors()) return wide;
 #endif
     return narrow;
 }
 
 }  // namespace
+
+#ifdef __x86_64__
+bool uses_wide_vectors()
+{
+    static const bool has_them = [] {
+        __builtin_cpu_init();
+        return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&
+               __builtin_cpu_supports("avx512dq");
+    }();
+    return has_them && !narrow_only.load(std::memory_order_relaxed);
+}
+#endif
 
 template <> const PanelKernel<float>& panel_kernel() { return kernel_of_processor<float>(); }
 template <> const PanelKernel<double>& panel_kernel() { return kernel_of_processor<double>(); }

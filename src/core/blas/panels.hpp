@@ -19,6 +19,9 @@ template <class W> struct PanelKernel {
     void (*multiply)(i64 depth, const W* a, const W* b, i64 columns, W* sums);
 };
 
+// Whether kernels may take the vectors of 64 bytes that some x86 processors have.
+bool uses_wide_vectors();
+
 // The kernel for this processor; W is float or double.
 template <class W> const PanelKernel<W>& panel_kernel();
 template <> const PanelKernel<float>& panel_kernel();

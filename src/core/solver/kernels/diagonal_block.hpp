@@ -1,0 +1,231 @@
+// The factorizations of a diagonal block, column by column. LAPACK's can't replace a tiny pivot, and a sparse
+// factorization, whose pivots must stay in their block, lives on that.
+#pragma once
+
+#include "core/solver/panel_kernels.hpp"
+
+namespace vok::solver {
+namespace {
+
+// The inverse of a 2x2 pivot. All is divided by its corner first, so that no product overflows.
+template <class T> class PairInverse {
+public:
+    PairInverse(T first, T corner, T second, bool hermitian)
+    {
+        const T above = hermitian ? conjugate(corner) : corner;
+        const T p = first / above, q = second / corner, t = T(1) / (product(p, q) - T(1));
+        xy_ = -t / corner;
+        yx_ = -t / above;
+        xx_ = -product(yx_, q);
+        yy_ = -product(xy_, p);
+    }
+
+    bool is_finite() const { return std::isfinite(magnitude(xx_) + magnitude(xy_) + magnitude(yy_)); }
+
+    // (x, y) := (x, y) D^-1
+    void apply(T& x, T& y) const
+    {
+        const T first = product(x, xx_) + product(y, yx_);
+        y = product(x, xy_) + product(y, yy_);
+        x = first;
+    }
+
+private:
+    T xx_, xy_, yx_, yy_;
+};
+
+// Each method returns 0, or the column, from 1, whose pivot is of no use.
+template <class T> class DiagonalBlock {
+    using R = Real<T>;
+
+    // Bunch and Kaufman's (1 + sqrt 17) / 8 gives the least growth.
+    static constexpr R alpha = R(0.6403882032022076);
+
+public:
+    DiagonalBlock(Kind kind, const DensePanel<T>& panel, R threshold, PivotCounts& counts)
+        : a(panel),
+          n(panel.width),
+          hermitian_(is_complex<T> && kind.hermitian && !kind.has_upper()),
+          has_signs_(hermitian_ || (!is_complex<T> && !kind.has_upper())),
+          threshold_(threshold),
+          counts_(counts)
+    {
+    }
+
+    // Of the rows and columns from `first` to `end` - 1 only.
+    i64 cholesky(i64 first, i64 end)
+    {
+        for (i64 k = first; k < end; ++k) {
+            const R square = std::real(a(k, k));
+            if (!(square > 0) || !std::isfinite(square)) return ++counts_.replaced, k + 1;
+            ++counts_.positive;
+            const R root = std::sqrt(square), inverse = 1 / root;
+            a(k, k) = root;
+            for (i64 i = k + 1; i < end; ++i) a(i, k) *= inverse;
+            for (i64 j = k + 1; j < end; ++j) subtract_multiple(end - j, mirror(a(j, k)), &a(j, k), &a(j, j));
+        }
+        return 0;
+    }
+
+    i64 diagonal_pivots()
+    {
+        for (i64 k = 0; k < n; ++k) {
+            i64 p = k;
+            for (i64 i = k + 1; i < n; ++i)
+                if (diagonal_size(i) > diagonal_size(p)) p = i;
+            swap_symmetric(k, p, 0);
+            a.piv.set(k, p + 1);
+            if (!eliminate_one(k)) return k + 1;
+        }
+        return 0;
+    }
+
+    i64 bunch_kaufman()
+    {
+        for (i64 k = 0; k < n; ++k) {
+            const auto [p, pair] = choose_pivot(k);
+            swap_symmetric(k + pair, p, k);
+            if (!(pair ? eliminate_two(k) : eliminate_one(k))) return k + 1;
+            a.piv.set(k, pair ? -(p + 1) : p + 1);
+            if (pair) a.piv.set(++k, -(p + 1));
+        }
+        return 0;
+    }
+
+    i64 lu(bool complete)
+    {
+        i64 q = 0;  // the column of the next pivot
+        R largest = 0;
+        for (i64 j = 0; complete && j < n; ++j) keep_larger(largest_size(n, &a(0, j)), j, largest, q);
+        for (i64 k = 0; k < n; ++k) {
+            const i64 p = row_of_largest(k, q);
+            for (i64 i = 0; q != k && i < n; ++i) std::swap(a(i, k), a(i, q));
+            for (i64 j = 0; p != k && j < n; ++j) std::swap(a(k, j), a(p, j));
+            a.piv.set(k, p + 1);
+            a.piv2.set(k, q + 1);
+            if (!accept(a(k, k))) return k + 1;
+            const i64 rest = n - k - 1;
+            T* const column = &a(k, k) + 1;
+            scale(rest, T(1) / a(k, k), column);
+            q = k + 1;
+            largest = 0;
+            for (i64 j = k + 1; j < n; ++j) {
+                subtract_multiple(rest, a(k, j), column, &a(k + 1, j));
+                if (complete) keep_larger(largest_size(rest, &a(k + 1, j)), j, largest, q);
+            }
+        }
+        return 0;
+    }
+
+private:
+    static void subtract_multiple(i64 count, T factor, const T* __restrict x, T* __restrict y)
+    {
+        for (i64 i = 0; i < count; ++i) y[i] -= product(factor, x[i]);
+    }
+    static void scale(i64 count, T factor, T* x)
+    {
+        for (i64 i = 0; i < count; ++i) x[i] = product(factor, x[i]);
+    }
+    static R largest_size(i64 count, const T* x)
+    {
+        R largest = 0;
+#pragma omp simd reduction(max : largest)
+        for (i64 i = 0; i < count; ++i) largest = magnitude(x[i]) > largest ? magnitude(x[i]) : largest;
+        return largest;
+    }
+    static void keep_larger(R size, i64 at, R& largest, i64& largest_at)
+    {
+        if (size > largest) largest = size, largest_at = at;
+    }
+
+    T mirror(T x) const { return hermitian_ ? conjugate(x) : x; }
+    T on_diagonal(i64 k) const { return hermitian_ ? T(std::real(a(k, k))) : a(k, k); }
+    R diagonal_size(i64 k) const { return magnitude(on_diagonal(k)); }
+
+    i64 row_of_largest(i64 first, i64 column) const
+    {
+        i64 row = first;
+        R largest = 0;
+        for (i64 i = first; i < n; ++i) keep_larger(magnitude(a(i, column)), i, largest, row);
+        return row;
+    }
+
+    // Counts a pivot, or gives it the size of the threshold and leaves it its sign.
+    bool accept(T& pivot)
+    {
+        const R size = std::abs(pivot);
+        if (size <= threshold_ && threshold_ > 0) {
+            pivot = size > 0 ? pivot / size * threshold_ : T(threshold_);
+            ++counts_.replaced;
+            return true;
+        }
+        if (size == 0 || !std::isfinite(size)) return false;
+        if (has_signs_) ++(std::real(pivot) > 0 ? counts_.positive : counts_.negative);
+        return true;
+    }
+
+    // Swaps the rows and columns k and p >= k of the lower triangle, in the columns from `first` on.
+    void swap_symmetric(i64 k, i64 p, i64 first)
+    {
+        if (p == k) return;
+        for (i64 j = first; j < k; ++j) std::swap(a(k, j), a(p, j));
+        for (i64 i = k + 1; i < p; ++i) a(i, k) = mirror(std::exchange(a(p, i), mirror(a(i, k))));
+        for (i64 i = p + 1; i < n; ++i) std::swap(a(i, k), a(i, p));
+        a(p, k) = mirror(a(p, k));
+        std::swap(a(k, k), a(p, p));
+    }
+
+    struct Choice {
+        i64 row;
+        bool pair;
+    };
+    Choice choose_pivot(i64 k) const
+    {
+        if (k + 1 == n) return {k, false};
+        const R own = diagonal_size(k), in_column = largest_size(n - k - 1, &a(k + 1, k));
+        // A column of nothing but noise gets a replaced pivot: a 2x2 block would hide that it is singular.
+        if (!(own < alpha * in_column) || in_column <= threshold_) return {k, false};
+        const i64 r = row_of_largest(k + 1, k);
+        R in_row = largest_size(n - r - 1, &a(r, r) + 1);
+        for (i64 j = k; j < r; ++j) in_row = std::max(in_row, magnitude(a(r, j)));
+        if (own >= alpha * in_column * (in_column / in_row)) return {k, false};
+        return {r, diagonal_size(r) < alpha * in_row};
+    }
+
+    bool eliminate_one(i64 k)
+    {
+        a(k, k) = on_diagonal(k);
+        if (!accept(a(k, k))) return false;
+        const T inverse = T(1) / a(k, k);
+        for (i64 j = k + 1; j < n; ++j) subtract_multiple(n - j, product(inverse, mirror(a(j, k))), &a(j, k), &a(j, j));
+        scale(n - k - 1, inverse, &a(k, k) + 1);
+        return true;
+    }
+
+    bool eliminate_two(i64 k)
+    {
+        a(k, k) = on_diagonal(k);
+        a(k + 1, k + 1) = on_diagonal(k + 1);
+        const PairInverse<T> inverse(a(k, k), a(k + 1, k), a(k + 1, k + 1), hermitian_);
+        if (!inverse.is_finite()) return false;
+        for (i64 j = k + 2; j < n; ++j) {
+            T x = a(j, k), y = a(j, k + 1);
+            inverse.apply(x, y);
+            subtract_multiple(n - j, mirror(x), &a(j, k), &a(j, j));
+            subtract_multiple(n - j, mirror(y), &a(j, k + 1), &a(j, j));
+            a(j, k) = x;
+            a(j, k + 1) = y;
+        }
+        if (has_signs_) ++counts_.positive, ++counts_.negative;  // the choice makes the determinant negative
+        return true;
+    }
+
+    const DensePanel<T> a;
+    const i64 n;
+    const bool hermitian_, has_signs_;
+    const R threshold_;
+    PivotCounts& counts_;
+};
+
+}  // namespace
+}  // namespace vok::solver

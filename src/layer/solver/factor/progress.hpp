@@ -1,0 +1,94 @@
+// How a factorization tells of its progress and hears that it should stop, and how it ends.
+#pragma once
+
+#include <vok/core_service.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+
+#include "core/solver/factor.hpp"
+
+namespace vok::solver {
+
+// The work that a supernode counts for.
+template <class I> i64 work_of(const Structure<I>& structure, i64 s)
+{
+    return i64(structure.list(s).size()) * structure.shape(s).width;
+}
+template <class I> i64 total_work(const Structure<I>& structure)
+{
+    i64 work = 0;
+    for (i64 s = 0; s < structure.supernodes; ++s) work += work_of(structure, s);
+    return work;
+}
+
+// Shared by all threads of a factorization.
+class Progress {
+public:
+    // With `prints`, percentages also go to standard output as they grow.
+    explicit Progress(i64 total, bool prints = false) : total_(std::max<i64>(total, 1)), prints_(prints) {}
+
+    // Threads should gather so much work before they report it: they all write to one counter.
+    i64 grain() const { return total_ / 1024; }
+
+    // Adds finished work and reports it. False if the answer is to stop.
+    bool advance(i64 work, i64 thread = 0)
+    {
+        const i64 done = done_.fetch_add(work, std::memory_order_relaxed) + work;
+        const i32 percent = i32(std::min(done, total_) * 100 / total_), number = i32(thread);
+        if (prints_) print(percent);
+        static constexpr char text[] = "Vavoviv: factorization phase";
+        return vok_serv_progress(&number, &percent, text, sizeof text) == 0;
+    }
+
+    ~Progress()
+    {
+        if (printed_ >= 0) std::printf("\n");
+    }
+
+private:
+    void print(i32 percent)
+    {
+        vok_serv_lock(&print_lock_);
+        if (percent > printed_) {
+            std::printf("%s %d%%", printed_ < 0 ? "Factorization:" : "", percent);
+            std::fflush(stdout);
+            printed_ = percent;
+        }
+        vok_serv_unlock(&print_lock_);
+    }
+
+    const i64 total_;
+    const bool prints_;
+    std::atomic<i64> done_ = 0;
+    i32 print_lock_ = 0, printed_ = -1;
+};
+
+struct Outcome {
+    // bad_pivot: not positive for Cholesky's method; else zero with a threshold of zero, or not finite.
+    enum Ending { done, bad_pivot, stopped, no_memory, bad_structure };
+
+    Ending ending = done;
+    i64 failed_row = -1;  // of the bad pivot, in the factor's order and in scalars
+    PivotCounts counts = {};
+
+    bool ok() const { return ending == done; }
+
+    // Adds that of another thread or a later pass; the first failure stays.
+    Outcome& operator+=(const Outcome& other)
+    {
+        if (ok()) ending = other.ending, failed_row = other.failed_row;
+        counts += other.counts;
+        return *this;
+    }
+
+    // What the solver's entry reports.
+    int error(Kind kind) const
+    {
+        if (ending == bad_pivot && kind.method == Method::cholesky) return -4;
+        return ok() ? 0 : ending == stopped ? -13 : ending == no_memory ? -2 : -1;
+    }
+};
+
+}  // namespace vok::solver
