@@ -70,9 +70,6 @@ int32_t vok_dft_z1d_via_2d_b(vok_complex16* input, vok_complex16* output, vok_df
 /* Fills a node's table of threading hooks, once. */
 void vok_dft_bless_node_thr(vok_dft_node* node);
 
-/* Whether the number of threads may change between calls: always 1. */
-int32_t vok_pds_lp64_get_dynamic_vavoviv(void);
-
 /* Places where the core calls the threading layer and this one has nothing to do. Callers may pass
  * anything; the second group returns 0. */
 void vok_cfft_dsoi_free_par(void);

@@ -1,6 +1,7 @@
 // How the core's transforms reach this layer: a table of functions that each descriptor carries.
 #include <vok/core_service.h>
 #include <vok/service.h>
+#include <vok/solver_services.h>
 #include <vok/transforms.h>
 
 #include <atomic>
@@ -45,8 +46,6 @@ static_assert(sizeof(vok_dft_thread_hooks) == 14 * 8 && offsetof(vok_dft_node, h
 using namespace vok;
 
 extern "C" {
-
-i32 vok_pds_lp64_get_dynamic_vavoviv(void) { return vok_serv_get_dynamic(); }
 
 void vok_cfft_dsoi_free_par(void) {}
 i32 vok_trans_vok_cimatcopy_square_t_par(void) { return 0; }
