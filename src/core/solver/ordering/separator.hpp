@@ -1,0 +1,105 @@
+// Makes a vertex separator smaller by moves in the manner of Fiduccia and Mattheyses. A vertex that leaves the
+// separator for one side pulls its neighbours of the other side in; all moves of a pass go the same way.
+#pragma once
+
+#include "core/solver/ordering/partition.hpp"
+
+namespace vok::solver::ordering {
+
+constexpr int most_passes = 10;
+// A pass gives up after so many moves without a better cut: for each vertex of the separator, and at the most.
+constexpr int patience_per_vertex = 3;
+constexpr int most_patience = 300;
+
+inline size_t patience_for(size_t border) { return std::min<size_t>(patience_per_vertex * border + 1, most_patience); }
+
+// Passes towards the lighter side and back, until neither way leads to a better cut.
+template <class I, class Pass> void alternate_passes(const Partition<I>& cut, const Pass& improves)
+{
+    Side to = cut.weights[left] < cut.weights[right] ? left : right;
+    for (int passes = 0, in_vain = 0; passes < most_passes && in_vain < 2; ++passes, to = opposite(to))
+        in_vain = improves(to) ? 0 : in_vain + 1;
+}
+
+// Holds the workspace for graphs of up to so many vertices.
+template <class I> class SeparatorRefiner {
+public:
+    SeparatorRefiner(i64 vertices, const Price& price) : price_(price), gain_(vertices) {}
+
+    void refine(const Graph<I>& graph, Partition<I>& cut)
+    {
+        cut.price = price_(cut.weights[between], cut.weights);
+        alternate_passes(cut, [&](Side to) { return pass(graph, cut, to); });
+    }
+
+private:
+    // Goes on through worse cuts, and returns to the best one that it has seen.
+    bool pass(const Graph<I>& graph, Partition<I>& cut, Side to)
+    {
+        start(graph, cut, opposite(to));
+        const size_t patience = patience_for(cut.separator.size());
+        size_t moves_kept = 0, listed_kept = cut.separator.size();
+        SideWeights weights = cut.weights;
+        for (I v; moved_.size() - moves_kept < patience && (v = queue_.pop()) != queue_.none;) {
+            if (cut.side[v] != between) continue;
+            if (weights[to] + graph.weights[v] > price_.heaviest_side()) break;
+            const i64 pulled = move(graph, cut, v, to);
+            weights[to] += graph.weights[v];
+            weights[between] += pulled - graph.weights[v];
+            weights[opposite(to)] -= pulled;
+            if (const double price = price_(weights[between], weights); price < cut.price) {
+                cut.price = price;
+                cut.weights = weights;
+                moves_kept = moved_.size();
+                listed_kept = cut.separator.size();
+            }
+        }
+        for (const I v : std::span(moved_).subspan(moves_kept)) cut.side[v] = between;
+        for (const I v : std::span(cut.separator).subspan(listed_kept)) cut.side[v] = opposite(to);
+        cut.separator.resize(listed_kept);
+        if (moves_kept > 0) std::erase_if(cut.separator, [&](I v) { return cut.side[v] != between; });
+        return moves_kept > 0;
+    }
+
+    void start(const Graph<I>& graph, const Partition<I>& cut, Side from)
+    {
+        moved_.clear();
+        queue_.restart(graph.weight / std::max<i64>(graph.size(), 1));
+        for (const I v : cut.separator) {
+            I gain = graph.weights[v];
+            for (const I u : graph.row(v)) gain -= graph.weights[u] & -I(cut.side[u] == from);
+            queue_.push(v, gain_[v] = gain);
+        }
+    }
+
+    // Returns the weight that was pulled into the separator.
+    i64 move(const Graph<I>& graph, Partition<I>& cut, I v, Side to)
+    {
+        Side* const side = cut.side.data();
+        const Side from = opposite(to);
+        side[v] = to;
+        moved_.push_back(v);
+        i64 pulled = 0;
+        for (const I u : graph.row(v)) {
+            if (side[u] != from) continue;
+            side[u] = between;
+            cut.separator.push_back(u);
+            const I weight = graph.weights[u];
+            I gain = weight;
+            for (const I w : graph.row(u)) {
+                gain -= graph.weights[w] & -I(side[w] == from);
+                if (side[w] == between) queue_.push(w, gain_[w] += weight);
+            }
+            queue_.push(u, gain_[u] = gain);
+            pulled += weight;
+        }
+        return pulled;
+    }
+
+    const Price price_;
+    Array<I> gain_;  // by how much the separator gets lighter if this vertex of it moves
+    Array<I> moved_;
+    GainQueue<I> queue_;
+};
+
+}  // namespace vok::solver::ordering
