@@ -81,6 +81,8 @@
 #define VOK_NAMES_results(x) , x
 
 #define VOK_LIST(list, ...) VOK_DROP_FIRST(_ VOK_JOIN(VOK_##list##_, __VA_ARGS__))
+/* The same for the solver's drivers, which have up to 80 parameters. */
+#define VOK_LONG_LIST(list, ...) VOK_SCAN(VOK_SCAN(VOK_LIST(list, __VA_ARGS__)))
 #define VOK_DROP_FIRST(...) VOK_DROP_FIRST_(__VA_ARGS__)
 #define VOK_DROP_FIRST_(first, ...) __VA_ARGS__
 
