@@ -89,6 +89,6 @@ template <class T, class I> void Solve<T, I>::on_threads(i64 threads, Vectors<co
 }
 
 #define VOK_COMPILE(T, I) template struct Solve<T, I>;
-VOK_EACH_SOLVER_TYPE(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
 
 }  // namespace vok::solver

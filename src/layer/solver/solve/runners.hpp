@@ -21,7 +21,7 @@ template <class T, class I> struct Solve {
 };
 
 #define VOK_DECLARE(T, I) extern template struct Solve<T, I>;
-VOK_EACH_SOLVER_TYPE(VOK_DECLARE)
+VOK_EACH_VALUE_AND_INDEX(VOK_DECLARE)
 #undef VOK_DECLARE
 
 }  // namespace vok::solver

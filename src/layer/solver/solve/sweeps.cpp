@@ -3,6 +3,6 @@
 namespace vok::solver {
 
 #define VOK_COMPILE(T, I) template struct Sweep<T, I>;
-VOK_EACH_SOLVER_TYPE(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
 
 }  // namespace vok::solver
