@@ -67,7 +67,10 @@ TYPED_TEST(BandReduce, CopiesWhatIsTridiagonalAlready)
             auto ab = band_storage(uplo, n, kd, 2, full);
             std::vector<R> d(n), e(n - 1), diagonal(n), beside(n - 1);
             for (size_t j = 0; j < n; ++j) diagonal[j] = std::real(full[j * (n + 1)]);
-            for (size_t j = 0; j < n - 1; ++j) beside[j] = std::real(full[j * (n + 1) + 1]);
+            for (size_t j = 0; j < n - 1; ++j) {
+                const T entry = full[j * (n + 1) + 1];
+                beside[j] = is_complex<T> ? std::abs(entry) : std::real(entry);
+            }
             T work;
             i64 info = 1;
             threaded::sbrdbn(uplo, n, kd, ab.data(), 2, d.data(), e.data(), &work, 0, &info);

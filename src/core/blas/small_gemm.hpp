@@ -1,5 +1,4 @@
-// Products of very small matrices. They run in local memory, so that no thread waits for another; the BLAS
-// behind the core takes a lock in every call, which many threads with tiny products would queue for.
+// Products of matrices so small that the BLAS behind the core would take longer to set out than to multiply.
 #pragma once
 
 #include "common/letters.hpp"
@@ -8,18 +7,20 @@
 
 namespace vok::core::small {
 
-// C := alpha op(A) op(B) + beta C, with no size above `limit`.
+constexpr i64 gemm_limit = 8;
+
+// C := alpha op(A) op(B) + beta C, with no size above `gemm_limit`.
 template <class T>
 void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
           T* c, i64 ldc)
 {
-    const auto load = [](Matrix<T>& matrix, char trans, i64 rows, i64 columns, const T* from, i64 ld) {
+    const auto load = [](Matrix<T, gemm_limit>& matrix, char trans, i64 rows, i64 columns, const T* from, i64 ld) {
         if (blas::as_stored(trans))
             matrix.load(rows, columns, from, ld);
         else
             matrix.load_transposed(blas::is(trans, 'C'), rows, columns, from, ld);
     };
-    Matrix<T> left, right, result;
+    Matrix<T, gemm_limit> left, right, result;
     load(left, transa, m, k, a, lda);
     load(right, transb, k, n, b, ldb);
     for (i64 j = 0; j < n; ++j) {

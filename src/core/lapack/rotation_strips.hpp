@@ -20,21 +20,24 @@ public:
     RotationSequences(bool forward, i64 n, i64 k, const T* cs, i64 ldcs)
         : n_(n), k_(k), cs_(forward ? cs : cs + n - 2), ldcs_(ldcs), direction_(forward ? 1 : -1)
     {
+        for (i64 j = 0; j < k && !identities_; ++j)
+            identities_ = std::count(cs + (2 * j + 1) * ldcs, cs + (2 * j + 1) * ldcs + n - 1, T(0)) > 0;
     }
 
     void apply(T* strip) const
     {
         T* const first = direction_ > 0 ? strip : strip + (n_ - 1) * rotation_strip<T>;
         i64 j = 0;
-        for (; j + depth <= k_; j += depth) sweep<depth>(j, first);
-        for (; j < k_; ++j) sweep<1>(j, first);
+        for (; j + depth <= k_; j += depth) identities_ ? sweep<depth, true>(j, first) : sweep<depth, false>(j, first);
+        for (; j < k_; ++j) sweep<1, true>(j, first);
     }
 
 private:
     // So many sequences go over the lines in one sweep, each a line behind the one before it.
     static constexpr int depth = 4;
 
-    template <int together> void sweep(i64 j, T* lines) const
+    // A rotation by 0 is left out: its zero sine would make a NaN of an infinity in the other line.
+    template <int together, bool identities> void sweep(i64 j, T* lines) const
     {
         constexpr int bytes = 32, lanes = bytes / int(sizeof(T)), vectors = int(rotation_strip<T>) / lanes;
         typedef T Vector __attribute__((vector_size(bytes)));
@@ -60,6 +63,10 @@ private:
                 const bool exists = !edge || (rotation >= 0 && rotation < n - 1);
                 const T cosine = exists ? cosines[s][direction * rotation] : T(1);
                 const T sine = exists ? sign * sines[s][direction * rotation] : T(0);
+                if ((edge || identities) && sine == 0 && cosine == 1) {
+                    for (int v = 0; v < vectors; ++v) std::swap(carried[s][v], line[v]);
+                    continue;
+                }
                 for (int v = 0; v < vectors; ++v) {
                     const Vector done = cosine * carried[s][v] + sine * line[v];
                     carried[s][v] = cosine * line[v] - sine * carried[s][v];
@@ -79,6 +86,7 @@ private:
     i64 n_, k_;
     const T* cs_;
     i64 ldcs_, direction_;
+    bool identities_ = false;  // whether a rotation may be one by 0
 };
 
 }  // namespace vok::core

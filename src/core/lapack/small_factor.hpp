@@ -14,53 +14,56 @@ template <class T> constexpr i64 leaf = std::max(4, Lanes<T>::count);
 
 template <class T> constexpr i64 half(i64 n) { return (n / 2 + leaf<T> - 1) / leaf<T> * leaf<T>; }
 
+// Whether 1 / x neither overflows nor loses digits.
+template <class T> bool has_reciprocal(T x)
+{
+    constexpr Real<T> least = std::numeric_limits<Real<T>>::min();
+    return magnitude(x) >= least && magnitude(x) <= 1 / least;
+}
+
 template <class T> void divide(i64 n, T* x, T divisor)
 {
-    if (magnitude(divisor) >= std::numeric_limits<Real<T>>::min()) {
+    if (has_reciprocal(divisor)) {
         const T factor = T(1) / divisor;
         for (i64 i = 0; i < n; ++i) x[i] = product(x[i], factor);
-    } else {  // its reciprocal could overflow
+    } else {
         for (i64 i = 0; i < n; ++i) x[i] /= divisor;
     }
 }
 
-// A triangle of a few columns, ready for solves in which each column of B stays in registers. Its rows are
-// divided by the diagonal, so that the solves have to divide nothing.
+// A triangle of a few columns, ready for solves in which each column of B stays in registers. They multiply by
+// the reciprocals of the diagonal, and leave the rows below the triangle as they are.
 template <class T, bool lower> class LeafTriangle {
 public:
     LeafTriangle(bool unit, i64 n, const T* a) : unit_(unit)
     {
         n = std::min(n, leaf<T>);
-        T reciprocals[leaf<T>] = {}, columns[leaf<T>][leaf<T>] = {};
-        for (i64 i = 0; i < n; ++i) reciprocals[i] = unit ? T(1) : T(1) / a[i + i * ld<T>];
+        T columns[leaf<T>][leaf<T>] = {};
+        for (i64 i = 0; i < leaf<T>; ++i) reciprocals_[i] = unit || i >= n ? T(1) : T(1) / a[i + i * ld<T>];
         for (i64 p = 0; p < n; ++p)
-            for (i64 i = lower ? p + 1 : 0; i < (lower ? n : p); ++i)
-                columns[p][i] = unit ? a[i + p * ld<T>] : product(reciprocals[i], a[i + p * ld<T>]);
-        for (int v = 0; v < vectors; ++v) {
+            for (i64 i = lower ? p + 1 : 0; i < (lower ? n : p); ++i) columns[p][i] = a[i + p * ld<T>];
+        for (int v = 0; v < vectors; ++v)
             for (int p = 0; p < leaf<T>; ++p) {
                 columns_[p][v] = L::load(columns[p] + v * L::count);
                 turned_[p][v] = L::turned(columns_[p][v]);
             }
-            scale_[v] = L::load(reciprocals + v * L::count);
-        }
     }
 
     void solve(T* b) const
     {
         Vector x[vectors];
-        for (int v = 0; v < vectors; ++v) {
-            x[v] = L::load(b + v * L::count);
-            if (!unit_) x[v] = L::product(scale_[v], x[v]);
-        }
+        for (int v = 0; v < vectors; ++v) x[v] = L::load(b + v * L::count);
         for (int step = 0; step < leaf<T>; ++step) {
             const int p = lower ? step : leaf<T> - 1 - step;
-            const T known = L::element(x[p / L::count], p % L::count);
+            T known = L::element(x[p / L::count], p % L::count);
+            if (!unit_) known = product(known, reciprocals_[p]);
             for (int v = 0; v < vectors; ++v) {
                 x[v] -= columns_[p][v] * std::real(known);
                 if constexpr (is_complex<T>) x[v] -= turned_[p][v] * known.imag();
             }
         }
-        for (int v = 0; v < vectors; ++v) L::store(b + v * L::count, x[v]);
+        for (int v = 0; v < vectors; ++v)
+            L::store(b + v * L::count, unit_ ? x[v] : L::product(L::load(reciprocals_ + v * L::count), x[v]));
     }
 
 private:
@@ -69,13 +72,29 @@ private:
     static constexpr int vectors = leaf<T> / L::count;
 
     bool unit_;
-    Vector columns_[leaf<T>][vectors], turned_[leaf<T>][vectors], scale_[vectors];
+    Vector columns_[leaf<T>][vectors], turned_[leaf<T>][vectors];
+    T reciprocals_[leaf<T>];
 };
+
+// The solve for a diagonal whose reciprocals can't be used.
+template <bool lower, class T> void solve_by_division(i64 n, const T* a, T* b)
+{
+    for (i64 step = 0; step < n; ++step) {
+        const i64 p = lower ? step : n - 1 - step;
+        b[p] /= a[p + p * ld<T>];
+        for (i64 i = lower ? p + 1 : 0; i < (lower ? n : p); ++i) b[i] -= product(a[i + p * ld<T>], b[p]);
+    }
+}
 
 // Solves with the lower or upper triangle of a, whose diagonal holds ones or is stored: B = A^-1 * B.
 template <bool lower, class T> void solve(bool unit, i64 n, i64 columns, const T* a, T* b)
 {
     if (n <= leaf<T>) {
+        for (i64 i = 0; i < n && !unit; ++i)
+            if (!has_reciprocal(a[i + i * ld<T>])) {
+                for (i64 j = 0; j < columns; ++j) solve_by_division<lower>(n, a, b + j * ld<T>);
+                return;
+            }
         const LeafTriangle<T, lower> triangle(unit, n, a);
         for (i64 j = 0; j < columns; ++j) triangle.solve(b + j * ld<T>);
         return;
@@ -113,16 +132,10 @@ template <class T> i64 largest(i64 n, const T* x)
     using L = Lanes<T>;
     using Vector = typename L::Vector;
     using Places = decltype(Vector() > Vector());
-    const auto magnitudes = [x](i64 i) {
-        Vector v = L::load(x + i);
-        v = v > -v ? v : -v;
-        if constexpr (is_complex<T>) v += L::crossed(v);
-        return v;
-    };
-    Vector best = magnitudes(0);
+    Vector best = L::magnitudes(x);
     Places place = {};
     for (i64 i = L::count; i < n; i += L::count) {
-        const Vector next = magnitudes(i);
+        const Vector next = L::magnitudes(x + i);
         const Places better = next > best;
         best = better ? next : best;
         place = better ? Places{} + decltype(place[0] + 0)(i) : place;

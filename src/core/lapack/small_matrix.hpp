@@ -41,6 +41,15 @@ template <class T> struct Lanes {
         return crossed(v) * signs;
     }
 
+    // Both lanes of a complex element get its |re| + |im|.
+    static Vector magnitudes(const T* x)
+    {
+        using Bits = decltype(Vector() > Vector());
+        Vector v = Vector(Bits(load(x)) & ~Bits(-Vector()));
+        if constexpr (is_complex<T>) v += crossed(v);
+        return v;
+    }
+
     static T element(Vector v, int i)
     {
         if constexpr (is_complex<T>)
@@ -79,7 +88,7 @@ template <class T> constexpr i64 slack = 64 / i64(sizeof(T));
 template <class T> constexpr i64 ld = limit + slack<T>;
 
 // A matrix in local memory. The elements start without a value.
-template <class T> class Matrix {
+template <class T, i64 columns = limit> class Matrix {
 public:
     T* data() { return reinterpret_cast<T*>(memory_); }
     T* column(i64 j) { return data() + j * ld<T>; }
@@ -109,7 +118,7 @@ public:
     void clear_end(i64 m, i64 j) { std::fill_n(column(j) + m, slack<T>, T(0)); }
 
 private:
-    alignas(64) std::byte memory_[size_t(ld<T> * limit) * sizeof(T)];
+    alignas(64) std::byte memory_[size_t(ld<T> * columns) * sizeof(T)];
 };
 
 // C -= A * B for a tile of C, `high` vectors high and `wide` columns wide. Complex sums keep the products

@@ -66,13 +66,13 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
         const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
         const Crew crew(std::min(threads, pieces_lasting(nanoseconds, size, threads)));
         const i64 pieces = pieces_lasting(nanoseconds, size, crew.threads());
-        // The kernel without a lock checks nothing, and reads A and B even if alpha is 0.
-        const bool without_lock = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&
-                                  std::max({all.m, all.n, all.k}) <= (pieces > 1 ? 32 : 8);
+        // The small kernel checks nothing, and reads A and B even if alpha is 0.
+        const bool tiny = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&
+                          std::max({all.m, all.n, all.k}) <= core::small::gemm_limit;
         const auto multiply = [&](i64 i) {
             if (vectors)
                 core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
-            else if (without_lock)
+            else if (tiny)
                 core::small::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
                                   all.beta, c[i], all.ldc);
             else

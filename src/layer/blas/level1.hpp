@@ -92,8 +92,9 @@ template <class T> void rotm(i64 n, T* x, i64 incx, T* y, i64 incy, const T* par
 template <class Sum, class T, class Kernel> Sum total(i64 n, bool apart, const Kernel& kernel)
 {
     if (n < 1) return Sum(0);
-    Sum partial[most_slices];
     const i64 slices = apart ? slices_of<T>(n) : 1;
+    if (slices == 1) return kernel(Slice{0, n});
+    Sum partial[most_slices];
     run_slices(n, slices, [&](Slice s, i64 i) { partial[i] = kernel(s); });
     Sum sum = partial[0];
     for (i64 i = 1; i < slices; ++i) sum += partial[i];
@@ -145,7 +146,8 @@ template <class T> void ger(i64 m, i64 n, T alpha, const T* x, i64 incx, const T
             if (first[j * incy] == T(0)) return true;
         return false;
     };
-    if (std::is_same_v<T, float> || m <= 0 || n <= 0 || alpha == T(0) || !skipped())
+    const bool fits = m > 0 && n > 0 && incx != 0 && incy != 0 && lda >= m;
+    if (std::is_same_v<T, float> || !fits || alpha == T(0) || !skipped())
         return core::ger(m, n, alpha, x, incx, y, incy, a, lda);
     for (i64 j = 0; j < n; ++j)
         if (const T entry = first[j * incy]; entry != T(0)) core::axpy(m, entry * alpha, x, incx, a + j * lda, 1);

@@ -37,6 +37,17 @@ template <class T> struct Triangular {
     i64 order() const { return left() ? m : n; }
     i64 right_sides() const { return left() ? n : m; }
 
+    // The position of the first argument that the kernel refuses, or 0.
+    i64 wrong_argument() const
+    {
+        if (!left() && !is(side, 'R')) return 1;
+        if (!is(uplo, 'U') && !is(uplo, 'L')) return 2;
+        if (!is_operation(transa)) return 3;
+        if (!is(diag, 'U') && !is(diag, 'N')) return 4;
+        if (m < 0 || n < 0) return m < 0 ? 5 : 6;
+        return lda < order() ? 9 : ldb < m ? 11 : 0;
+    }
+
     // The same triangle with some of the right-hand sides.
     Triangular slice(Slice s) const
     {
@@ -122,8 +133,8 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
 {
     const i64 order = p.order(), right_sides = p.right_sides();
     const i64 threads = threads_worth(work_of<T>(order, right_sides, order) / 2);
-    // With alpha = 0 the kernel only clears B; A may hold anything then. And it refuses what doesn't fit.
-    if (threads == 1 || alpha == T(0) || p.lda < order || p.ldb < p.m) return Operation::whole(p, alpha);
+    // With alpha = 0 the kernel only clears B; A may hold anything then. What it refuses must reach it whole.
+    if (threads == 1 || alpha == T(0) || p.wrong_argument()) return Operation::whole(p, alpha);
 
     if (order >= least_to_halve && right_sides / threads < few_right_sides)
         return Operation::halves(Halves<T>(p), alpha, apply_triangle<Operation, T>, [](const Product<T>& c) {
@@ -144,12 +155,17 @@ template <class Operation, class T>
 void apply_to_copy(Triangular<T> p, const T* b, i64 ldb, T alpha, T beta, const char* routine)
 {
     if (p.m < 1 || p.n < 1) return;
+    const std::string name = routine_name<T>(routine);
+    i64 wrong = Triangular<T>{p.side, p.uplo, p.transa, p.diag, p.m, p.n, p.a, p.lda, nullptr, ldb}.wrong_argument();
+    if (!wrong && p.ldb < p.m) wrong = 14;
+    if (wrong) return vok_serv_xerbla(name.c_str(), &wrong, i32(name.size()));
+
     T* const c = p.b;
     const i64 ldc = p.ldb;
     Buffer<T> result;
     if (beta != T(0)) {
         result = Buffer<T>(p.m * p.n);
-        if (!result.or_warn(routine_name<T>(routine).c_str())) return;
+        if (!result.or_warn(name.c_str())) return;
         p.b = result.data();
         p.ldb = p.m;
     }

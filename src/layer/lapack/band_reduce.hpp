@@ -175,7 +175,11 @@ template <class T> void copy_tridiagonal(bool upper, i64 n, i64 kd, const T* ab,
 {
     const T *const diagonal = ab + (upper ? kd : 0), *const beside = ab + (upper ? ldab : 1);
     for (i64 j = 0; j < n; ++j) d[j] = std::real(diagonal[j * ldab]);
-    for (i64 j = 0; j < n - 1; ++j) e[j] = kd == 0 ? Real<T>(0) : std::real(beside[j * ldab]);
+    for (i64 j = 0; j < n - 1; ++j) {
+        // Taking the phase off an entry is a unitary similarity.
+        const T entry = kd == 0 ? T(0) : beside[j * ldab];
+        e[j] = std::imag(entry) == 0 ? std::real(entry) : std::abs(entry);
+    }
 }
 
 // False when there is no memory for the work.

@@ -103,17 +103,21 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
         work[0] = T(1);
         return;
     }
-    const Crew crew(order < 0 ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n));
-    if (crew.threads() < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
+    const i64 wanted = order < 0 || (lda < m && lwork != -1) ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n);
+    if (wanted < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
+
+    // The load of the machine decides between the two roads, so the workspace has to suit both.
     const i64 factors = nb * order;
-    if (lwork != -1) {
-        const bool enough = lwork >= factors;
-        const Buffer<T> own(enough ? 0 : factors);
-        T* const t = enough ? work : own.data();
-        if (!t || !QrBlocks<T>{m, n, a, lda, tau, t, crew.threads(), {order, n, nb}}.factor())
-            return core::geqrf(m, n, a, lda, tau, work, lwork, info);
-    }
-    work[0] = work_size<T>(std::max(factors, n));
+    T for_one_thread = 0;
+    core::geqrf(m, n, a, m, tau, &for_one_thread, -1, info);
+    const auto on_threads = [&] {
+        const Crew crew(wanted);
+        if (crew.threads() < 2) return false;
+        const Workspace<T> t(work, lwork, factors);
+        return t && QrBlocks<T>{m, n, a, lda, tau, t.data(), crew.threads(), {order, n, nb}}.factor();
+    };
+    if (lwork != -1 && !on_threads()) core::geqrf(m, n, a, lda, tau, work, lwork, info);
+    work[0] = work_size<T>(std::max(factors, i64(std::real(for_one_thread))));
 }
 
 // One panel with its triangular factor. Entries of `t` below its diagonal are scratch.

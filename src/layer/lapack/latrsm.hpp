@@ -93,13 +93,16 @@ public:
                 bound *= shrunk;
             }
         }
-        if (divided) {
-            // The plain sum may overflow here.
-            T sum = 0;
+        // The factor comes first: it is what keeps the products from overflowing.
+        T sum = 0;
+        if (factor == T(1))
+            sum = core::dotc(k, column, 1, v, 1);
+        else
             for (i64 i = 0; i < k; ++i) sum += product(product(conjugate(column[i]), factor), v[i]);
+        if (divided) {
             v[k] = v[k] / divisor - sum;
         } else {
-            v[k] -= factor * core::dotc(k, column, 1, v, 1);
+            v[k] -= sum;
             divide(k, divisor, 1);
         }
         bound = std::max(bound, magnitude(v[k]));

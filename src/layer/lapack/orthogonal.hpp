@@ -16,23 +16,10 @@
 namespace vok::lapack {
 
 constexpr i64 reflectors_per_block = 32;
-// Multiplications below which the core's routine on one thread is faster.
+// For so few columns of C, the triangular factors of whole blocks would cost more than the product.
+constexpr i64 narrow_target = 8;
+// Multiplications below which one thread is faster.
 constexpr double least_orthogonal_work = 1e6, least_generated_work = 2e7;
-
-// The caller's workspace if it is long enough, or else one of our own.
-template <class T> class Workspace {
-public:
-    Workspace(T* given, i64 given_length, i64 length)
-        : own_(given_length >= length ? 0 : length), data_(given_length >= length ? given : own_.data())
-    {
-    }
-    explicit operator bool() const { return data_; }
-    T* data() const { return data_; }
-
-private:
-    Buffer<T> own_;
-    T* data_;
-};
 
 // The four factorizations keep their reflectors in columns (QR, QL) or rows (LQ, RQ), first or last one first.
 struct Storage {
@@ -47,12 +34,13 @@ template <class T> struct Reflectors {
     const T* a;
     i64 lda;
     const T* tau;
+    i64 nb = reflectors_per_block;
 
-    i64 blocks() const { return ceil_div(count, reflectors_per_block); }
+    i64 blocks() const { return ceil_div(count, nb); }
     Slice block(i64 number) const
     {
-        const i64 first = number * reflectors_per_block;
-        return {first, std::min(reflectors_per_block, count - first)};
+        const i64 first = number * nb;
+        return {first, std::min(nb, count - first)};
     }
     const T* vectors(Slice block) const
     {
@@ -67,12 +55,11 @@ template <class T> struct Reflectors {
     }
     char direct() const { return storage.forward ? 'F' : 'B'; }
     char storev() const { return storage.columns ? 'C' : 'R'; }
-    // The triangular factor of a block lies in its own columns of an array with this leading dimension.
-    static constexpr i64 ldt = reflectors_per_block;
+    // The triangular factor of a block lies in its own columns of an array of nb rows.
     void form(Slice block, T* t) const
     {
         core::larft(direct(), storev(), length(block), block.size, vectors(block), lda, tau + block.first,
-                    t + block.first * ldt, ldt);
+                    t + block.first * nb, nb);
     }
 };
 
@@ -88,53 +75,63 @@ void apply_to_panel(const Reflectors<T>& q, bool left, bool transposed, const T*
         const Slice block = q.block(first_block_first ? step : q.blocks() - 1 - step);
         const i64 length = q.length(block), start = q.start(block);
         core::larfb(left ? 'L' : 'R', trans, q.direct(), q.storev(), left ? length : width, left ? width : length,
-                    block.size, q.vectors(block), q.lda, t + block.first * q.ldt, q.ldt, c + start * (left ? 1 : ldc),
+                    block.size, q.vectors(block), q.lda, t + block.first * q.nb, q.nb, c + start * (left ? 1 : ldc),
                     ldc, work, width);
     }
 }
 
+// The workspace of apply_blocks for k reflectors; `across` is the dimension of C that they leave alone.
+constexpr i64 room_for_blocks(i64 k, i64 across) { return (k + across) * std::min(k, reflectors_per_block); }
+
+// All of the product. LAPACK's own routines won't do even on one thread: they write ones to A for a moment, while
+// other threads of the program may be reading it.
+template <class T>
+void apply_blocks(Reflectors<T> q, bool left, bool transposed, T* c, i64 ldc, i64 across, T* work, i64 threads)
+{
+    q.nb = std::min(q.count, across < narrow_target ? narrow_target : reflectors_per_block);
+    T *const t = work, *const panels = t + q.count * q.nb;
+    run_parallel(q.blocks(), threads, [&](i64 number) { q.form(q.block(number), t); });
+
+    // Four panels for each thread, but none so thin that the kernels lose their speed.
+    const i64 pieces = threads == 1 ? 1 : std::clamp<i64>(across / 48, 1, 4 * threads);
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice s = slice_even(across, pieces, piece);
+        apply_to_panel(q, left, transposed, t, c + s.first * (left ? ldc : 1), ldc, s.size, panels + s.first * q.nb);
+    });
+}
+
+// The core's routine of the same name only judges the arguments.
 template <class T, class Core>
-void apply_q(Storage storage, const Core& on_one_thread, char side, char trans, i64 m, i64 n, i64 k, const T* a,
-             i64 lda, const T* tau, T* c, i64 ldc, T* work, i64 lwork, i64* info)
+void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda,
+             const T* tau, T* c, i64 ldc, T* work, i64 lwork, i64* info)
 {
     const i64 threads = vok_serv_get_max_threads();
-    if (threads == 1) return on_one_thread(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
-
-    *info = 0;
     const bool left = blas::is(side, 'L'), transposed = !blas::as_stored(trans);
-    const i64 across = left ? n : m;  // the dimension of C that Q leaves alone
+    const i64 across = left ? n : m, least = std::max<i64>(across, 1);
+    if (threads > 1 && transposed) trans = transposition<T>;
+    const auto refuse_workspace = [&] { judge(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info); };
+    if (threads == 1 && lwork != -1 && lwork < least) return refuse_workspace();
+    T answer = 0;
+    judge(side, trans, m, n, k, a, lda, tau, c, ldc, &answer, i64(-1), info);
+    if (*info != 0) return;
     constexpr i64 nb = reflectors_per_block;
-    const i64 needed = nb >= k ? std::max<i64>(across, 1) : (ceil_div(std::max<i64>(across, 1), nb) * nb + k) * nb;
-    const auto answer = work_size<T>(needed);
-    if (lwork == -1 || m < 1 || n < 1 || k < 1) {
+    if (threads > 1) answer = work_size<T>(nb >= k ? least : (ceil_div(least, nb) * nb + k) * nb);
+    if (lwork == -1 || m == 0 || n == 0 || k == 0) {
         *work = lwork == -1 ? answer : T(1);
         return;
     }
 
-    // The core's routine also reports what is wrong with the sizes.
-    const Reflectors<T> q{storage, left ? m : n, k, a, lda, tau};
-    const bool fits = k <= q.order && lda >= (storage.columns ? q.order : k) && ldc >= m;
-    const bool small = double(m) * double(n) * double(k) < least_orthogonal_work;
-    const Crew crew(small || !fits ? 1 : threads);
-    const i64 room = (k + across) * nb;
-    const Workspace<T> space(work, lwork, crew.threads() > 1 ? room : 0);
-    if (crew.threads() == 1 || !space) {
-        on_one_thread(side, blas::as_stored(trans) ? 'N' : transposition<T>, m, n, k, a, lda, tau, c, ldc, work, lwork,
-                      info);
-        *work = answer;
-        return;
+    const i64 order = left ? m : n;
+    if (const Workspace<T> space(work, lwork, room_for_blocks(k, across)); space) {
+        const Crew crew(double(m) * double(n) * double(k) < least_orthogonal_work ? 1 : threads);
+        apply_blocks<T>({storage, order, k, a, lda, tau}, left, transposed, c, ldc, across, space.data(),
+                        crew.threads());
+    } else if (lwork >= least) {
+        // Blocks of one reflector have tau for their triangular factors.
+        apply_to_panel<T>({storage, order, k, a, lda, tau, 1}, left, transposed, tau, c, ldc, across, work);
+    } else {
+        return refuse_workspace();
     }
-
-    T* const t = space.data();
-    T* const panels = t + k * nb;
-    run_parallel(q.blocks(), [&](i64 number) { q.form(q.block(number), t); });
-
-    // Four panels for each thread, but none so thin that the kernels lose their speed.
-    const i64 pieces = std::clamp<i64>(across / 48, 1, 4 * crew.threads());
-    run_parallel(pieces, [&](i64 piece) {
-        const Slice s = slice_even(across, pieces, piece);
-        apply_to_panel(q, left, transposed, t, c + s.first * (left ? ldc : 1), ldc, s.size, panels + s.first * nb);
-    });
     *work = answer;
 }
 
@@ -143,8 +140,8 @@ void apply_q(Storage storage, const Core& on_one_thread, char side, char trans, 
     void name(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, const T* tau, T* c, i64 ldc, T* work, \
               i64 lwork, i64* info)                                                                                  \
     {                                                                                                                \
-        const auto on_one_thread = [](auto... arguments) { core::name(arguments...); };                              \
-        apply_q<T>(storage, on_one_thread, side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);            \
+        const auto judge = [](auto... arguments) { core::name(arguments...); };                                      \
+        apply_q<T>(storage, judge, side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);                    \
     }
 APPLY_Q(ormqr, of_qr)
 APPLY_Q(ormlq, of_lq)

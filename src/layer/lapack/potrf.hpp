@@ -5,6 +5,7 @@
 #include <vok/core_lapack.h>
 
 #include "common/letters.hpp"
+#include "core/lapack/cholesky.hpp"
 #include "layer/lapack/panel_graph.hpp"
 
 namespace vok::lapack {
@@ -55,8 +56,7 @@ template <class T> struct CholeskyBlocks {
     bool factor_panel(i64 panel) const
     {
         const i64 c = columns.start(panel), width = columns.width(panel), below = c + width;
-        i64 bad_minor = 0;
-        core::potrf(upper ? 'U' : 'L', width, at(c, c), lda, &bad_minor);
+        const i64 bad_minor = core::cholesky(upper ? 'U' : 'L', width, at(c, c), lda);
         if (bad_minor > 0) *info = c + bad_minor;
         if (bad_minor != 0) return false;
         in_row_slices(n - below, [&](i64 first, i64 rows) {
@@ -87,7 +87,7 @@ template <class T> void potrf(char uplo, i64 n, T* a, i64 lda, i64* info)
     const Crew crew(worthwhile_threads(potrf_threaded_from, n, n));
     if (crew.threads() < 2 ||
         !CholeskyBlocks<T>{blas::is(uplo, 'U'), n, a, lda, info, crew.threads(), {n, n, potrf_nb(n)}}.factor())
-        core::potrf(uplo, n, a, lda, info);
+        *info = core::cholesky(uplo, n, a, lda);
 }
 
 }  // namespace vok::lapack

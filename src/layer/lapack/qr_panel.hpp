@@ -26,7 +26,7 @@ constexpr i64 qr_panel_shares(i64 m, i64 threads) { return std::clamp<i64>(m / l
 // Sums over the rows are added in the order of the shares, so that the timing can't change the result.
 template <class T> class QrPanel {
 public:
-    // Columns whose sum of squares is no larger than `smallest_square` are measured again with care.
+    // A column is measured again with care when a product with it is no larger than `smallest_square`.
     QrPanel(i64 m, i64 n, T* a, i64 lda, T* t, i64 ldt, i64 shares, Real<T> smallest_square = 0)
         : m_(m),
           n_(n),
@@ -174,7 +174,11 @@ private:
     {
         T &diagonal = *a(column, column), &tau = *t(column, column);
         const Real<T> square = std::real(products[column - first]);
-        if (!(square > smallest_square_ && square <= std::numeric_limits<Real<T>>::max())) {
+        // Beside a much larger or smaller column a product leaves the range although the square doesn't.
+        const auto in_range = [&](T product) {
+            return magnitude(product) > smallest_square_ && magnitude(product) <= std::numeric_limits<Real<T>>::max();
+        };
+        if (!std::all_of(products, products + width, in_range)) {
             const i64 below = m_ - column - 1;
             core::larfg(below + 1, &diagonal, a(column, column) + 1, 1, &tau);
             if (below > 0)

@@ -7,8 +7,6 @@
 #include <vok/core_service.h>
 #include <vok/service.h>
 
-#include <atomic>
-
 #include "common/letters.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
@@ -62,22 +60,19 @@ template <class T> TallCut choose_cut(i64 m, i64 n, i64 threads)
     return cut;
 }
 
-// Runs work(number, slot) for all parts. A slot has its own workspace and takes the next part when it is done.
-template <class Work> void for_parts(const TallCut& cut, i64 slots, const Work& work)
+// Calls copy(number) for all parts, each of which moves so many elements.
+template <class Copy> void copy_parts(const TallCut& cut, i64 elements, const Copy& copy)
 {
-    std::atomic<i64> next = 0;
-    run_parallel(slots, [&](i64 slot) {
-        for (i64 number; (number = next++) < cut.parts;) work(number, slot);
-    });
+    constexpr i64 elements_per_runner = 8192;
+    run_parallel(cut.parts, std::max<i64>(cut.parts * elements / elements_per_runner, 1), copy);
 }
 
-// The upper triangle of each part's first rows, to or from its place in the stack.
-template <class T> void clear_and_stack(const TallCut& cut, const T* a, i64 lda, T* stack, i64 first_part)
+// The upper triangle of a part's first rows goes to its place in the stack, with zeros below it.
+template <class T> void stack_triangle(const TallCut& cut, i64 number, const T* a, i64 lda, T* stack)
 {
     const i64 lds = cut.parts * cut.n;
-    core::laset('A', lds, cut.n, T(0), T(0), stack, lds);
-    for (i64 p = first_part; p < cut.parts; ++p)
-        core::lacpy('U', cut.n, cut.n, a + cut.part(p).first, lda, stack + p * cut.n, lds);
+    core::laset('L', cut.n, cut.n, T(0), T(0), stack + number * cut.n, lds);
+    core::lacpy('U', cut.n, cut.n, a + cut.part(number).first, lda, stack + number * cut.n, lds);
 }
 
 template <class T> void factor_part(const TallCut& cut, i64 number, T* a, i64 lda, T* t, T* buffer, T* work, i64 lwork)
@@ -147,13 +142,13 @@ template <class T> void getsqr(i64 m, i64 n, T* a, i64 lda, T* t, i64 tsize, T* 
     if (m < 1 || n < 1) return;
 
     T *const stack = space.data() + lwork_all, *const buffers = stack + n * lds;
-    for_parts(cut, slots, [&](i64 number, i64 slot) {
+    run_parallel(cut.parts, slots, [&](i64 number, i64 slot) {
         factor_part(cut, number, a, lda, t, buffers + slot * n * cut.block_rows, space.data() + slot * lwork_block,
                     lwork_block);
+        stack_triangle(cut, number, a, lda, stack);
     });
-    clear_and_stack(cut, a, lda, stack, 0);
     geqrf(lds, n, stack, lds, t + TallCut::words, space.data(), lwork_all, info);
-    for (i64 p = 0; p < cut.parts; ++p) core::lacpy('U', n, n, stack + p * n, lds, a + cut.part(p).first, lda);
+    copy_parts(cut, n * n, [&](i64 p) { core::lacpy('U', n, n, stack + p * n, lds, a + cut.part(p).first, lda); });
     *work = work_size<T>(needed);
 }
 
@@ -198,7 +193,8 @@ void apply_part(const TallCut& cut, i64 number, i64 k, bool first_block_first, c
         if (cut.parts == 1)
             ormqr(target.side(), target.trans, m, width, k, vectors, ldv, tau, c, ldc, work, lwork, &status);
         else
-            core::ormqr(target.side(), target.trans, m, width, k, vectors, ldv, tau, c, ldc, work, lwork, &status);
+            apply_blocks<T>({of_qr, lines, k, vectors, ldv, tau}, target.left, target.trans != 'N', c, ldc,
+                            target.across, work, 1);
     };
     for (i64 step = 0; step < blocks; ++step) {
         const i64 j = first_block_first ? step : blocks - 1 - step;
@@ -237,15 +233,12 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
     const TallTarget<T> target{left, transposed ? transposition<T> : 'N', left ? n : m, c, ldc};
     const i64 slots = std::min<i64>(cut.parts, vok_serv_get_max_threads()), lds = cut.parts * cut.n;
     const i64 longest = std::max(lds, cut.block_rows), none = 1;
-    T answer[2];
     const i64 rows = left ? longest : m, columns = left ? n : longest;
-    const auto query = [&](const auto& routine) {
-        routine(target.side(), target.trans, rows, columns, k, static_cast<const T*>(nullptr), std::max(longest, none),
-                static_cast<const T*>(nullptr), static_cast<T*>(nullptr), std::max(rows, none), answer, i64(-1), info);
-        return i64(std::real(answer[0]));
-    };
-    const i64 lwork_stack = query([](auto... x) { ormqr<T>(x...); });
-    const i64 lwork_block = std::max(query([](auto... x) { core::ormqr(x...); }), cut.parts == 1 ? lwork_stack : 0);
+    T answer = 0;
+    ormqr<T>(target.side(), target.trans, rows, columns, k, nullptr, std::max(longest, none), nullptr, nullptr,
+             std::max(rows, none), &answer, -1, info);
+    const i64 lwork_block = room_for_blocks(k, target.across);
+    const i64 lwork_stack = i64(std::real(answer));
     const i64 lwork_all = std::max(lwork_block * slots, lwork_stack);
     const i64 c_block = cut.block_rows * target.across, a_block = cut.block_rows * cut.n;
     const i64 needed = std::max<i64>(1, lwork_all + lds * cut.n + lds * target.across + slots * (c_block + a_block));
@@ -265,16 +258,20 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
     T *const stack = space.data() + lwork_all, *const gathered = stack + lds * cut.n;
     T* const buffers = gathered + lds * target.across;
     const auto apply_stack = [&] {
-        clear_and_stack(cut, a, lda, stack, 1);
-        for (i64 p = 0; p < cut.parts; ++p) target.take(cut.part(p).first, cut.n, gathered, p * cut.n, lds);
+        // The first triangle is R, on and above the diagonal, where no vector is looked for.
+        copy_parts(cut, cut.n * (cut.n + target.across), [&](i64 p) {
+            stack_triangle(cut, p, a, lda, stack);
+            target.take(cut.part(p).first, cut.n, gathered, p * cut.n, lds);
+        });
         ormqr(target.side(), target.trans, left ? lds : m, left ? n : lds, k, stack, lds, t + TallCut::words, gathered,
               target.ld(lds), space.data(), lwork_all, info);
-        for (i64 p = 0; p < cut.parts; ++p) target.give(cut.part(p).first, cut.n, gathered, p * cut.n, lds);
+        copy_parts(cut, cut.n * target.across,
+                   [&](i64 p) { target.give(cut.part(p).first, cut.n, gathered, p * cut.n, lds); });
     };
     // Q is the product of the parts' factors and that of the stack, in this order.
     const bool parts_first = left == transposed;
     if (!parts_first) apply_stack();
-    for_parts(cut, slots, [&](i64 number, i64 slot) {
+    run_parallel(cut.parts, slots, [&](i64 number, i64 slot) {
         T* const buffer = buffers + slot * (c_block + a_block);
         apply_part(cut, number, k, parts_first, a, lda, t, target, buffer, buffer + c_block,
                    space.data() + slot * lwork_block, lwork_block);

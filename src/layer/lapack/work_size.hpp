@@ -3,6 +3,7 @@
 
 #include <limits>
 
+#include "common/buffer.hpp"
 #include "common/scalar.hpp"
 
 namespace vok::lapack {
@@ -13,5 +14,20 @@ template <class T> T work_size(i64 size)
     const Real<T> nearest = Real<T>(size);
     return i64(nearest) < size ? std::nextafter(nearest, std::numeric_limits<Real<T>>::infinity()) : nearest;
 }
+
+// The caller's workspace if it is long enough, or else one of our own.
+template <class T> class Workspace {
+public:
+    Workspace(T* given, i64 given_length, i64 length)
+        : own_(given_length >= length ? 0 : length), data_(given_length >= length ? given : own_.data())
+    {
+    }
+    explicit operator bool() const { return data_; }
+    T* data() const { return data_; }
+
+private:
+    Buffer<T> own_;
+    T* data_;
+};
 
 }  // namespace vok::lapack

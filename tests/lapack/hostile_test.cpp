@@ -1,0 +1,216 @@
+// Inputs that the routines weren't written for: matrices that end with the memory or can't be written, entries
+// at the ends of the range, NaNs.
+#include <vok/core_lapack.h>
+
+#include <array>
+
+#include "batch_calls.hpp"
+#include "core/testing.h"
+#include "guarded.hpp"
+#include "layer/lapack/threaded.hpp"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+template <class T> class Hostile : public testing::Test {
+protected:
+    void TearDown() override { vok_core_test_fail_allocations_after(-1); }
+
+    static constexpr bool single = std::is_same_v<Real<T>, float>;
+    static constexpr i64 lwork = 100'000;
+    std::vector<T> work = std::vector<T>(lwork);
+    i64 info = 7;
+};
+TYPED_TEST_SUITE(Hostile, ValueTypes);
+
+// Their rows reach the kernels for vectors from inside LAPACK.
+TYPED_TEST(Hostile, NothingIsReadBeyondAMatrix)
+{
+    using T = TypeParam;
+    for (const i64 n : {3, 7, 40}) {
+        const auto values = random_values<T>(n * n);
+        std::vector<Real<T>> d(size_t(n + 1)), e = d;
+        std::vector<T> tau(d.size());
+        threaded::gelqf(n, n, Guarded<T>(values).data(), n, tau.data(), this->work.data(), this->lwork, &this->info);
+        EXPECT_EQ(this->info, 0);
+        threaded::sytrd('U', n, Guarded<T>(values).data(), n, d.data(), e.data(), tau.data(), this->work.data(),
+                        this->lwork, &this->info);
+        EXPECT_EQ(this->info, 0);
+        core::potri('U', n, Guarded<T>(values).data(), n, &this->info);
+        EXPECT_EQ(this->info, 0);
+    }
+}
+
+// Other threads of the program may be reading them.
+TYPED_TEST(Hostile, ReflectorsAreOnlyRead)
+{
+    using T = TypeParam;
+    using Factor = void(i64, i64, T*, i64, T*, T*, i64, i64*);
+    using Apply = void(char, char, i64, i64, i64, const T*, i64, const T*, T*, i64, T*, i64, i64*);
+    const struct {
+        Factor* factor;
+        Apply *apply, *reference;
+    } routines[] = {{core::geqrf, threaded::ormqr, core::ormqr},
+                    {core::gelqf, threaded::ormlq, core::ormlq},
+                    {core::geqlf, threaded::ormql, core::ormql},
+                    {core::gerqf, threaded::ormrq, core::ormrq}};
+    T* const work = this->work.data();
+    for (const auto& routine : routines)
+        for (const i64 order : {5, 41})
+            for (const char side : {'L', 'R'})
+                for (const char trans : {'N', is_complex<T> ? 'C' : 'T'}) {
+                    const i64 across = 3, m = side == 'L' ? order : across, n = side == 'L' ? across : order;
+                    auto a = random_values<T>(order * order), tau = a, expected = random_values<T>(m * n, 2);
+                    routine.factor(order, order, a.data(), order, tau.data(), work, this->lwork, &this->info);
+                    routine.reference(side, trans, m, n, order, a.data(), order, tau.data(), expected.data(), m, work,
+                                      this->lwork, &this->info);
+                    for (const auto& [threads, allocations] : {std::pair{1, -1}, {8, -1}, {1, 0}}) {
+                        const ThreadCap cap(threads);
+                        auto c = random_values<T>(m * n, 2);
+                        vok_core_test_fail_allocations_after(allocations);
+                        routine.apply(side, trans, m, n, order, Guarded<T>(a).frozen(), order, tau.data(), c.data(), m,
+                                      Guarded<T>(std::vector<T>(across)).data(), across, &this->info);
+                        vok_core_test_fail_allocations_after(-1);
+                        EXPECT_EQ(this->info, 0);
+                        expect_near(c, expected, tolerance<T>(order));
+                    }
+                }
+}
+
+TYPED_TEST(Hostile, TallFactorsAreOnlyRead)
+{
+    using T = TypeParam;
+    constexpr i64 m = 12'000, n = 20;
+    for (const i32 threads : thread_counts) {
+        const ThreadCap cap(threads);
+        auto a = random_values<T>(m * n);
+        std::vector<T> t(10'000), column(a.begin(), a.begin() + m), expected(m);
+        threaded::getsqr(m, n, a.data(), m, t.data(), i64(t.size()), this->work.data(), this->lwork, &this->info);
+        threaded::gemtsqr('L', is_complex<T> ? 'C' : 'T', m, 1, n, Guarded<T>(a).frozen(), m, t.data(), i64(t.size()),
+                          column.data(), m, this->work.data(), this->lwork, &this->info);
+        expected[0] = a[0];
+        expect_near(column, expected, tolerance<T>(m));
+    }
+}
+
+TYPED_TEST(Hostile, NegativeSizesAreRefusedOnAnyNumberOfThreads)
+{
+    TypeParam x = 0;
+    for (const i32 threads : thread_counts)
+        for (const auto& [m, n, k, refusal] : {std::array<i64, 4>{-1, 1, 0, -3}, {1, -1, 0, -4}, {1, 1, -1, -5}}) {
+            const ThreadCap cap(threads);
+            threaded::ormqr('L', 'N', m, n, k, &x, 1, &x, &x, 1, this->work.data(), this->lwork, &this->info);
+            EXPECT_EQ(this->info, refusal);
+        }
+}
+
+// Scaling a column of A scales that of R, and changes nothing else.
+TYPED_TEST(Hostile, QrTakesColumnsOfAnySize)
+{
+    using T = TypeParam;
+    constexpr i64 n = 360;
+    const ThreadCap cap(8);
+    const auto factor = [&](std::pair<int, int> exponents) {
+        auto a = random_values<T>(n * n), tau = a;
+        const auto scale = [&](i64 j, i64 rows, int exponent) {
+            for (i64 i = 0; i < rows; ++i) a[size_t(i + j * n)] *= std::ldexp(Real<T>(1), exponent);
+        };
+        scale(1, n, exponents.first);
+        scale(2, n, exponents.second);
+        threaded::geqrf(n, n, a.data(), n, tau.data(), this->work.data(), this->lwork, &this->info);
+        scale(1, 2, -exponents.first);
+        scale(2, 3, -exponents.second);
+        a.resize(n * n / 2);  // the last columns are sensitive to rounding
+        return a;
+    };
+    const auto expected = factor({0, 0});
+    expect_near(factor(this->single ? std::pair{33, 100} : std::pair{498, 531}), expected, tolerance<T>(n));
+    expect_near(factor(this->single ? std::pair{-50, -95} : std::pair{-465, -631}), expected, tolerance<T>(n));
+}
+
+// The call may find the machine busy, and then takes the core's road.
+TYPED_TEST(Hostile, TheWorkspaceOfWideQrSuitsOneThreadToo)
+{
+    TypeParam *const none = nullptr, shared, alone;
+    const ThreadCap cap(8);
+    threaded::geqrf(100, 8000, none, 100, none, &shared, -1, &this->info);
+    core::geqrf(100, 8000, none, 100, none, &alone, -1, &this->info);
+    EXPECT_GE(std::real(shared), std::real(alone));
+}
+
+TYPED_TEST(Hostile, LeastSquaresLeaveTheResidualBelowTheSolution)
+{
+    using T = TypeParam;
+    const i64 one = 1;
+    for (const auto& [m, n] : {std::pair<i64, i64>{3, 1}, {7, 5}, {20, 9}}) {
+        auto a = random_values<T>(m * n, 1), b = random_values<T>(m, 2), a_again = a, expected = b;
+        const i64 stride = m * n;
+        core::gels('N', m, n, 1, a_again.data(), m, expected.data(), m, this->work.data(), this->lwork, &this->info);
+        batch::gels_batch_strided("N", &m, &n, &one, a.data(), &m, &stride, b.data(), &m, &m, &one, &this->info, 0);
+        expect_near(b, expected, 10 * tolerance<T>(m));
+    }
+}
+
+TYPED_TEST(Hostile, SmallSolvesOverflowNoSoonerThanDivisions)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    const R denormal = std::numeric_limits<R>::min() / 1024, big = std::ldexp(R(1), this->single ? 70 : 600);
+    const struct {
+        std::vector<T> u, b, x;
+    } systems[] = {{{denormal, 0, 0, 1}, {2 * denormal, 3}, {2, 3}},
+                   {{1 / big, 0, big, 1}, {big, 1}, {0, 1}},
+                   {{1 / big, 0, big, 1}, {1 / big, 0}, {1, 0}}};
+    const i64 n = 2, stride = 4, one = 1;
+    for (auto [u, b, x] : systems) {
+        batch::getrsnp_batch_strided("N", &n, &one, u.data(), &n, &stride, b.data(), &n, &n, &one, &this->info, 0);
+        EXPECT_EQ(b, x);
+    }
+}
+
+TYPED_TEST(Hostile, CholeskyNamesAPivotThatIsNotANumber)
+{
+    using T = TypeParam;
+    for (const i32 threads : thread_counts)
+        for (const char uplo : {'U', 'L'})
+            for (const auto& [n, row, column] : {std::array<i64, 3>{1, 0, 0}, {9, 4, 4}, {300, 170, 20}}) {
+                const ThreadCap cap(threads);
+                std::vector<T> a(size_t(n * n), T(1));
+                for (i64 j = 0; j < n; ++j) a[size_t(j + j * n)] = T(Real<T>(n + 1));
+                a[size_t(row + column * n)] = a[size_t(column + row * n)] = nan_value<T>();
+                threaded::potrf(uplo, n, a.data(), n, &this->info);
+                EXPECT_EQ(this->info, row + 1);
+            }
+}
+
+// The entry above the diagonal times the first unknown overflows, unless tfactor comes first.
+TEST(HostileSolve, TheTriangleIsScaledBeforeItMultiplies)
+{
+    using T = std::complex<double>;
+    const double big = 0x1p900, tfactor = 1 / big, colnorm[] = {0, 1};
+    const T a[] = {big, 0, big, big}, shift = 0;
+    std::vector<T> x{0x1p200, 0};
+    double scale = 0;
+    threaded::latrsm_uxny('C', 2, 1, a, 2, x.data(), 2, &scale, colnorm, &shift, 1e-300, tfactor);
+    EXPECT_EQ(scale, big);
+    EXPECT_EQ(x, (std::vector<T>{0x1p200, -0x1p200}));
+}
+
+TEST(HostileRotations, AnInfinityStaysWhereNothingTurnsIt)
+{
+    for (const auto& [m, n, k] : {std::array<i64, 3>{9, 12, 5}, {5000, 150, 64}})
+        for (const char direct : {'F', 'B'}) {
+            std::vector<double> cs(size_t(2 * k * n), 0.0);
+            for (i64 j = 0; j < k; ++j) std::fill_n(&cs[size_t(2 * j * n)], n, 1.0);
+            auto before = random_values<double>(m * n);
+            before[size_t(3 + 5 * m)] = before[1] = before.back() = std::numeric_limits<double>::infinity();
+            auto a = before;
+            threaded::lasr3('R', 'V', direct, m, n, k, cs.data(), n, a.data(), m, static_cast<double*>(nullptr),
+                            nullptr, nullptr);
+            EXPECT_TRUE(a == before);
+        }
+}
+
+}  // namespace
+}  // namespace vok::test
