@@ -28,15 +28,20 @@ TYPED_TEST_SUITE(Hostile, ValueTypes);
 TYPED_TEST(Hostile, NothingIsReadBeyondAMatrix)
 {
     using T = TypeParam;
-    for (const i64 n : {3, 7, 40}) {
+    for (const i64 n : {3, 4, 7, 40}) {
         const auto values = random_values<T>(n * n);
         std::vector<Real<T>> d(size_t(n + 1)), e = d;
         std::vector<T> tau(d.size());
         threaded::gelqf(n, n, Guarded<T>(values).data(), n, tau.data(), this->work.data(), this->lwork, &this->info);
         EXPECT_EQ(this->info, 0);
-        threaded::sytrd('U', n, Guarded<T>(values).data(), n, d.data(), e.data(), tau.data(), this->work.data(),
-                        this->lwork, &this->info);
+        tau.resize(size_t(n - 1));
+        threaded::sytrd('U', n, Guarded<T>(values).data(), n, d.data(), e.data(), Guarded<T>(tau).data(),
+                        this->work.data(), this->lwork, &this->info);
         EXPECT_EQ(this->info, 0);
+        // The reduction keeps the trace.
+        Real<T> trace = 0;
+        for (i64 j = 0; j < n; ++j) trace += std::real(values[size_t(j + j * n)]) - d[size_t(j)];
+        EXPECT_NEAR(trace, 0, tolerance<T>(4 * n));
         core::potri('U', n, Guarded<T>(values).data(), n, &this->info);
         EXPECT_EQ(this->info, 0);
     }

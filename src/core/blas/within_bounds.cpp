@@ -5,6 +5,8 @@
 
 #include <complex>
 
+#include "common/scalar.hpp"
+
 #ifdef __x86_64__
 
 namespace vok::core {
@@ -39,6 +41,26 @@ int gemv(Gemv<R>* kernel, i64 m, i64 n, R real, R imag, const R* a, i64 lda, con
     return kernel(rest, 1, 0, real, imag, a + 2 * last * lda, lda, padded, 1, y, incy, buffer);
 }
 
+using Hemv = int(i64 n, i64 columns, double alpha_real, double alpha_imag, const vok_complex16* a, i64 lda,
+                 const vok_complex16* x, i64 incx, vok_complex16* y, i64 incy, double* buffer);
+
+// The product with an upper triangle in double precision looks ahead in y when the order is odd.
+int hemv(Hemv* kernel, i64 n, vok_complex16 alpha, const vok_complex16* a, i64 lda, const vok_complex16* x, i64 incx,
+         vok_complex16* y, i64 incy, double* buffer)
+{
+    const i64 even = n - n % 2;
+    if (even > 0) kernel(even, even, alpha.real(), alpha.imag(), a, lda, x, incx, y, incy, buffer);
+    if (even == n) return 0;
+    const vok_complex16 *const column = a + even * lda, factor = product(alpha, x[even * incx]);
+    vok_complex16 sum = column[even].real() * x[even * incx];
+    for (i64 i = 0; i < even; ++i) {
+        y[i * incy] += product(column[i], factor);
+        sum += product(conjugate(column[i]), x[i * incx]);
+    }
+    y[even * incy] += product(alpha, sum);
+    return 0;
+}
+
 }  // namespace
 
 #    define DOT(R, name)                                                                 \
@@ -54,6 +76,14 @@ int gemv(Gemv<R>* kernel, i64 m, i64 n, R real, R imag, const R* a, i64 lda, con
         {                                                                                                     \
             return gemv<R>(__real_##name, m, n, real, imag, a, lda, x, incx, y, incy, buffer);                \
         }
+// Without threads, the kernel is always asked for all columns.
+#    define HEMV(name)                                                                                  \
+        Hemv __real_##name;                                                                             \
+        int __wrap_##name(i64 n, i64, double real, double imag, const vok_complex16* a, i64 lda,        \
+                          const vok_complex16* x, i64 incx, vok_complex16* y, i64 incy, double* buffer) \
+        {                                                                                               \
+            return hemv(__real_##name, n, {real, imag}, a, lda, x, incx, y, incy, buffer);              \
+        }
 // The four products with A as it is stored differ in what they conjugate.
 #    define KERNELS(R, p, processor)   \
         DOT(R, p##dotc_k_##processor)  \
@@ -62,7 +92,7 @@ int gemv(Gemv<R>* kernel, i64 m, i64 n, R real, R imag, const R* a, i64 lda, con
         GEMV(R, p##gemv_o_##processor) \
         GEMV(R, p##gemv_r_##processor) \
         GEMV(R, p##gemv_s_##processor)
-#    define PROCESSOR(name) KERNELS(float, c, name) KERNELS(double, z, name)
+#    define PROCESSOR(name) KERNELS(float, c, name) KERNELS(double, z, name) HEMV(zhemv_U_##name)
 
 // CMakeLists.txt names the same kernels to the linker.
 extern "C" {
