@@ -128,6 +128,19 @@ template <class T, class I> struct FactorSlot {
     Array<I> piv, piv2;
     PivotCounts counts;
     i64 failing_row = -1;  // of the factor, in scalars, where the matrix turned out not to be definite
+    bool loaded = false;   // the panels hold the entries of A, and wait to be factored
+
+    // With iparm[42]: the inverses of the diagonal blocks as they were factored, one behind the other.
+    Array<i64> inverse_start;
+    Array<T> inverses;
+};
+
+// The stored part of the Schur complement as compressed rows, from 0; for symmetric kinds, of its lower triangle.
+template <class T, class I> struct CompressedSchur {
+    bool wanted = false;  // in place of the dense one
+    Array<i64> start;
+    Array<I> column;
+    Array<T> values;
 };
 
 // What is factored is B(i, j) = r[q(i)] A(q(i), p(j)) c[p(j)], with p = symbolic.perm, q(i) = match[p(i)], and c and r
@@ -146,6 +159,7 @@ template <class T, class I> struct Solver : Handle<I> {
     // For a factorization: the values, scaled, and the size up to which pivots are replaced.
     Entries<T, I> entries;
     Real<T> pivot_threshold = 0;
+    CompressedSchur<T, I> compressed_schur;
 
     FactorSlot<T, I>& slot() { return slots[slot_in_use]; }
     Factor<T, I> factor()

@@ -16,10 +16,11 @@ template <class I> i64 work_of(const Structure<I>& structure, i64 s)
 {
     return i64(structure.list(s).size()) * structure.shape(s).width;
 }
-template <class I> i64 total_work(const Structure<I>& structure)
+// That of all supernodes, or of those before `end`.
+template <class I> i64 total_work(const Structure<I>& structure, i64 end = INT64_MAX)
 {
     i64 work = 0;
-    for (i64 s = 0; s < structure.supernodes; ++s) work += work_of(structure, s);
+    for (i64 s = 0; s < std::min(end, structure.supernodes); ++s) work += work_of(structure, s);
     return work;
 }
 

@@ -1,0 +1,165 @@
+#include "layer/solver/factor/phase_driver.hpp"
+
+#include <cstdio>
+#include <numeric>
+
+#include "common/instances.hpp"
+#include "core/solver/substitution.hpp"
+#include "layer/solver/factor/tasks.hpp"
+
+namespace vok::solver {
+namespace {
+
+template <class T, class I> class FactorPhase {
+public:
+    explicit FactorPhase(Solver<T, I>& solver)
+        : solver_(solver),
+          symbolic_(solver.symbolic),
+          slot_(solver.slot()),
+          job_{solver.factor(), symbolic_.links(), slot_.loaded ? EntryMaps<I>() : symbolic_.entry_maps(),
+               solver.entries, solver.pivot_threshold},
+          structure_(job_.factor.structure),
+          schur_mode_(solver.iparm[parameter::schur]),
+          trailing_(schur_mode_ == 1 || schur_mode_ == 2 ? symbolic_.first_marked_supernode() : symbolic_.supernodes),
+          progress_(total_work(structure_, schur_mode_ == 2 ? symbolic_.supernodes : trailing_),
+                    solver.message_level != 0),
+          done_(symbolic_.supernodes, 0)
+    {
+    }
+
+    Outcome run(T* schur)
+    {
+        const bool has_trailing = trailing_ < structure_.supernodes;
+        Outcome outcome = run_pass({trailing_, false});
+        if (outcome.ok() && has_trailing) {
+            if (solver_.compressed_schur.wanted)
+                export_compressed(solver_.compressed_schur);
+            else if (schur)
+                export_dense_schur(job_.factor, trailing_, schur);
+            if (schur_mode_ == 2) outcome += run_pass({trailing_, true});
+        }
+        if constexpr (!is_complex<T>)
+            if (outcome.ok() && solver_.iparm[parameter::invert_blocks] == 1)
+                invert_diagonal_blocks(schur_mode_ == 2 ? structure_.supernodes : trailing_);
+        return outcome;
+    }
+
+private:
+    Outcome run_pass(Pass pass)
+    {
+        return factor_by_tasks<T, I>(job_, pass, symbolic_.schedule, done_.data(), progress_);
+    }
+
+    template <class Visit> void for_schur_values(const Visit& visit) const
+    {
+        const i64 origin = structure_.shape(trailing_).first;
+        for (i64 s = trailing_; s < structure_.supernodes; ++s)
+            for_trailing_values(job_.factor.kind, structure_, structure_.list(s), job_.factor.panel(s), origin, visit);
+    }
+
+    void export_compressed(CompressedSchur<T, I>& rows) const
+    {
+        Array<i64> next(structure_.order() - structure_.shape(trailing_).first + 1, 0);
+        for_schur_values([&](i64 i, i64, T) { ++next[i + 1]; });
+        std::partial_sum(next.begin(), next.end(), next.begin());
+        rows.start = next;
+        rows.column.resize(next.back());
+        rows.values.resize(next.back());
+        for_schur_values([&](i64 i, i64 j, T value) {
+            rows.column[next[i]] = I(j);
+            rows.values[next[i]++] = value;
+        });
+    }
+
+    // Those of the supernodes before `end`.
+    void invert_diagonal_blocks(i64 end)
+    {
+        if (slot_.inverse_start.empty()) solver_.memory.obtain(slot_.inverse_start, structure_.supernodes + 1);
+        Array<i64>& start = slot_.inverse_start;
+        start[0] = 0;
+        for (i64 s = 0; s < structure_.supernodes; ++s)
+            start[s + 1] = start[s] + structure_.shape(s).width * structure_.shape(s).width;
+        if (slot_.inverses.empty()) solver_.memory.obtain(slot_.inverses, start.back());
+        run_parallel(end, [&](i64 s) { invert(job_.factor.panel(s), slot_.inverses.data() + start[s]); });
+    }
+
+    void invert(const Panel<T, I>& panel, T* inverse) const
+    {
+        const Kind kind = job_.factor.kind;
+        const Vectors<T> x{inverse, panel.width, panel.width};
+        std::fill_n(inverse, panel.width * panel.width, T(0));
+        for (i64 j = 0; j < panel.width; ++j) x.column(j)[j] = 1;
+        forward_block(kind, false, panel, x);
+        if (kind.has_d()) diagonal_block(kind, panel.width, panel.lower, panel.height + 1, panel.piv, x);
+        backward_block(kind, false, panel, x);
+    }
+
+    Solver<T, I>& solver_;
+    const Symbolic<I>& symbolic_;
+    FactorSlot<T, I>& slot_;
+    const Factorization<T, I> job_;
+    const Structure<I>& structure_;
+    const i64 schur_mode_;
+    const i64 trailing_;  // the first supernode of the Schur complement
+    Progress progress_;
+    Array<I> done_;
+};
+
+}  // namespace
+
+template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
+{
+    if (solver.iparm[parameter::out_of_core] != 0) return status::disk_failed;
+    if (solver.message_level == 1)
+        std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22, double(solver.memory.current) / (1 << 20));
+    Outcome outcome;
+    try {
+        outcome = FactorPhase<T, I>(solver).run(schur);
+    } catch (const std::bad_alloc&) {
+        outcome.ending = Outcome::no_memory;
+    }
+    FactorSlot<T, I>& slot = solver.slot();
+    slot.loaded = false;
+    slot.valid = outcome.ok();
+    slot.counts = outcome.counts;
+    slot.failing_row = outcome.failed_row;
+    solver.iparm[parameter::replaced] = I(outcome.counts.replaced);
+    solver.iparm[parameter::positive] = I(outcome.counts.positive);
+    solver.iparm[parameter::negative] = I(outcome.counts.negative);
+    return outcome.error(solver.kind());
+}
+
+template <class T, class I> i32 copy_values_into_factor(Solver<T, I>& solver)
+try {
+    Factor<T, I> fresh = solver.factor();
+    const Structure<I>& structure = fresh.structure;
+    if (!structure.variable() || solver.iparm[parameter::out_of_core] != 0) return status::ok;
+
+    Array<T> lower(structure.l_size()), upper(structure.u_size());
+    fresh.l_val = lower.data();
+    fresh.u_val = upper.data();
+    SupernodeStep<T, I> step(fresh.kind, structure);
+    for (i64 s = 0; s < structure.supernodes; ++s) {
+        step.aim(s, fresh.panel(s), structure.list(s));
+        step.assemble(solver.symbolic.entry_maps(), solver.entries);
+    }
+
+    FactorSlot<T, I>& slot = solver.slot();
+    for (auto [held, made] : {std::pair(&slot.l_val, &lower), std::pair(&slot.u_val, &upper)}) {
+        solver.memory.add(*made);
+        solver.memory.release(*held);
+        held->swap(*made);
+    }
+    slot.valid = false;
+    slot.loaded = true;
+    return status::ok;
+} catch (const std::bad_alloc&) {
+    return status::no_memory;
+}
+
+#define VOK_INSTANCE(T, I)                        \
+    template i32 factor_phase(Solver<T, I>&, T*); \
+    template i32 copy_values_into_factor(Solver<T, I>&);
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
+
+}  // namespace vok::solver
