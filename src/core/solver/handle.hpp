@@ -42,6 +42,7 @@ enum {
     schur = 35,
     blocks = 36,
     changed_rows = 38,
+    layout = 39,
     invert_blocks = 42,
     out_of_core = 59,
     count = 64
@@ -87,6 +88,7 @@ template <class I> struct Handle : Record {
     MemoryAccount memory;
     i64 step_threads = 1;  // cuts loops into chunks; no result depends on it
     i64 message_level = 0;
+    i32 rank = 0;  // among the processes that share the problem; the caller's vectors are those of rank 0
     i64 matrix_type = 0;
     std::array<I, parameter::count> iparm{};  // of the running call, with defaults and the analysis's choices put in
 
@@ -160,6 +162,11 @@ template <class T, class I> struct Solver : Handle<I> {
     Entries<T, I> entries;
     Real<T> pivot_threshold = 0;
     CompressedSchur<T, I> compressed_schur;
+
+    // For the steps of a solve: the caller's vectors, and x_work in the factor's order. `solve_step` is 0 for all
+    // sweeps, 1 for the forward, 2 for the diagonal and 3 for the backward one; `phase` is the entry's.
+    i64 nrhs = 0, phase = 0, solve_step = 0;
+    T *b_user = nullptr, *x_user = nullptr, *x_work = nullptr;
 
     FactorSlot<T, I>& slot() { return slots[slot_in_use]; }
     Factor<T, I> factor()

@@ -63,6 +63,13 @@ struct Plan {
         return {kind, operation, steps, all, all, all, all};
     }
 
+    // For the supernodes before a Schur complement, or for its own. The diagonal step goes with the forward one, so
+    // that the step between forward and backward is free for the solve with the complement.
+    static Plan around_schur(Kind kind, Operation operation, i64 steps, Range range)
+    {
+        return {kind, operation, steps, range, range, range, range, true};
+    }
+
     // Leaves out what a partial solve doesn't need: the marked rows start in supernode `marked`.
     Plan partial(i64 mode, i64 marked) const
     {
@@ -72,16 +79,6 @@ struct Plan {
         plan.diagonal.first = std::max(diagonal.first, marked);
         if (mode != 2) plan.backward.first = std::max(backward.first, marked);
         return plan;
-    }
-
-    // The steps around a Schur complement, whose rows start in supernode `marked`: forward and backward keep to the
-    // supernodes before it, and the step between them is the whole solve with the complement.
-    static Plan around_schur(Kind kind, Operation operation, i64 steps, i64 supernodes, i64 marked)
-    {
-        const Range leading{0, marked}, trailing{marked, supernodes};
-        if (steps == step::all) return whole(kind, operation, steps, supernodes);
-        if (steps == step::diagonal) return {kind, operation, step::all, trailing, trailing, trailing, trailing};
-        return {kind, operation, steps, leading, leading, leading, leading, true};
     }
 };
 

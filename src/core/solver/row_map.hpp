@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/split.hpp"
-#include "core/solver/lanes.hpp"
+#include "core/solver/plan.hpp"
 
 namespace vok::solver {
 
@@ -21,6 +21,42 @@ template <class T, class I> struct RowMap {
         return match ? match[permuted] - base : permuted;
     }
     T scaled(T value, i64 row) const { return !scale ? value : divide ? value / scale[row] : value * scale[row]; }
+};
+
+template <class T, class I> struct Ends {
+    RowMap<T, I> in, out;
+
+    // The ends of a whole solve with a matrix whose rows were matched and scaled, and whose columns were scaled.
+    // `scaling` is null, or has `order` factors for the columns and as many for the rows.
+    static Ends whole(const I* perm, const I* match, i64 base, const Real<T>* scaling, i64 order, bool transposed)
+    {
+        const RowMap<T, I> rows{perm, match, base, scaling ? scaling + order : nullptr};
+        const RowMap<T, I> columns{perm, nullptr, base, scaling};
+        return transposed ? Ends{columns, rows} : Ends{rows, columns};
+    }
+
+    // The ends of a single step. What one leaves is what the next takes: a step in the middle has the ends of a whole
+    // solve, which its neighbours undo. Without one, the vector between the steps is only permuted.
+    Ends of_step(i64 steps, bool has_middle) const
+    {
+        const RowMap<T, I> permuted{in.perm, nullptr, in.base};
+        const auto undone = [&](RowMap<T, I> map) {
+            map.divide = true;
+            return has_middle ? map : permuted;
+        };
+        if (steps == step::forward) return {in, undone(in)};
+        if (steps == step::backward) return {undone(out), out};
+        return steps == step::all || has_middle ? *this : Ends{permuted, permuted};
+    }
+
+    // The marked rows start at row `marked` of the factor.
+    Ends partial(i64 mode, i64 marked) const
+    {
+        Ends ends = *this;
+        if (has_sparse_right_side(mode)) ends.in.first = marked;
+        if (wants_part_of_solution(mode)) ends.out.first = marked;
+        return ends;
+    }
 };
 
 // Fills some rows of x from the columns of b; rows that don't move become 0. Lanes take the columns side by side.

@@ -1,0 +1,175 @@
+#include "layer/solver/solve/phases.hpp"
+
+#include <vok/service.h>
+
+#include "layer/solver/solve/refinement.hpp"
+#include "layer/solver/solve/runners.hpp"
+
+namespace vok::solver {
+namespace {
+
+// Values of the factor, times right-hand sides, that are worth another thread.
+constexpr double values_per_thread = 40'000;
+
+template <class Call> i32 status_of(const Call& call)
+{
+    try {
+        return call();
+    } catch (const std::bad_alloc&) {
+        return status::no_memory;
+    }
+}
+
+// Every solve on a Solver comes through here.
+template <class T, class I>
+i32 solve_with_factor(Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& ends, i64 columns, const T* b, T* x)
+{
+    return status_of([&] {
+        const Symbolic<I>& symbolic = solver.symbolic;
+        const i64 n = symbolic.order();
+        const double worth = 1 + double(symbolic.total_work) * double(columns) / values_per_thread;
+        const i64 threads = i64(std::min<double>(worth, vok_serv_get_max_threads()));
+        const Solve<T, I> solve{solver.factor(), symbolic.tallest, plan, {symbolic.tree(), symbolic.supernodes}, ends};
+        solve.on_threads(threads, {b, columns, n}, {x, columns, n});
+        return status::ok;
+    });
+}
+
+template <class I> Operation operation_of(const Handle<I>& handle)
+{
+    return operation_of_parameter(handle.iparm[parameter::transposition]);
+}
+
+template <class I> bool solves_schur(const Handle<I>& handle) { return handle.iparm[parameter::schur] == 2; }
+
+template <class I> i64 first_marked_row(const Symbolic<I>& symbolic) { return symbolic.order() - symbolic.marked; }
+
+// Beside a Schur complement, phase 332 keeps to its supernodes and the steps around it to the others.
+template <class I> Plan plan_of(const Handle<I>& handle, i64 phase, i64 steps)
+{
+    const i64 supernodes = handle.symbolic.supernodes, marked = handle.symbolic.first_marked_supernode();
+    const bool leading = phase == 331 || steps == step::forward || steps == step::backward;
+    const Range range = phase == 332 ? Range{marked, supernodes} : Range{0, leading ? marked : supernodes};
+    const Plan plan = solves_schur(handle) ? Plan::around_schur(handle.kind(), operation_of(handle), steps, range)
+                                           : Plan::whole(handle.kind(), operation_of(handle), steps, supernodes);
+    return plan.partial(handle.iparm[parameter::partial], marked);
+}
+
+template <class T, class I> Ends<T, I> ends_of(const Solver<T, I>& solver, const Plan& plan)
+{
+    return Ends<T, I>::whole(solver.symbolic.perm.data(), solver.match.empty() ? nullptr : solver.match.data(), 0,
+                             solver.scaling.empty() ? nullptr : solver.scaling.data(), solver.symbolic.order(),
+                             plan.transposed);
+}
+
+template <class T, class I> Ends<T, I> unscaled_ends(const Solver<T, I>& solver)
+{
+    const RowMap<T, I> permuted{solver.symbolic.perm.data()};
+    return Ends<T, I>{permuted, permuted}.partial(solver.iparm[parameter::partial], first_marked_row(solver.symbolic));
+}
+
+template <class T, class I> i32 solve_whole(Solver<T, I>& solver, Operation operation, const T* b, T* x)
+{
+    const Plan plan = Plan::whole(solver.kind(), operation, step::all, solver.symbolic.supernodes);
+    return solve_with_factor(solver, plan, ends_of(solver, plan), solver.nrhs, b, x);
+}
+
+template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
+{
+    const i64 block_rows = std::ssize(solver.start) - 1,
+              block = block_rows > 0 ? solver.symbolic.order() / block_rows : 1;
+    return {solver.matrix_type,   operation_of(solver),        block_rows, block, solver.start.data(),
+            solver.column.data(), solver.slot().values.data(), 0};
+}
+
+}  // namespace
+
+template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64 nrhs, T* b, T* x)
+{
+    auto& iparm = solver.iparm;
+    const i64 partial = iparm[parameter::partial], n = solver.symbolic.order();
+    const i64 steps = phase == 33 || (phase == 332 && solves_schur(solver)) ? step::all : phase - 330;
+    const bool refines =
+        phase == 33 && partial == 0 && (iparm[parameter::most_steps] || iparm[parameter::backward_error] < 0);
+    const bool over_b = iparm[parameter::solution_over_b] != 0;
+    iparm[parameter::steps_taken] = 0;
+    solver.nrhs = nrhs;
+
+    const Plan plan = plan_of(solver, phase, steps);
+    const Ends<T, I> ends = ends_of(solver, plan)
+                                .of_step(steps, solver.kind().has_d() || solves_schur(solver))
+                                .partial(partial, first_marked_row(solver.symbolic));
+    const i32 solved = solve_with_factor(solver, plan, ends, nrhs, b, over_b && !refines ? b : x);
+    if (solved != status::ok || !refines) return solved;
+
+    solver.b_user = b, solver.x_user = x, solver.x_work = nullptr;
+    const i32 refined = HandleSteps<T, I>::refine(solver);
+    solver.b_user = solver.x_user = nullptr;
+    if (refined == status::ok && over_b) std::copy_n(x, n * nrhs, b);
+    return refined;
+}
+
+template <class T, class I> i32 HandleSteps<T, I>::permute_right_sides(Solver<T, I>& solver)
+{
+    const i64 n = solver.symbolic.order();
+    if (solver.rank == 0)
+        gather<T, I, T>(unscaled_ends(solver).in, {0, n}, {solver.b_user, solver.nrhs, n},
+                        {solver.x_work, solver.nrhs, n});
+    return status::ok;
+}
+
+template <class T, class I> i32 HandleSteps<T, I>::sweep(Solver<T, I>& solver, i64 columns)
+{
+    Plan plan = plan_of(solver, solver.phase, solver.solve_step);
+    if (solver.rank != 0) plan.swap_back = {};
+    return solve_with_factor<T, I>(solver, plan, {}, columns, solver.x_work, solver.x_work);
+}
+
+template <class T, class I> i32 HandleSteps<T, I>::permute_solutions(Solver<T, I>& solver)
+{
+    const i64 n = solver.symbolic.order();
+    T* const solution = solver.iparm[parameter::solution_over_b] ? solver.b_user : solver.x_user;
+    if (solver.rank == 0)
+        scatter<T, I, T>(unscaled_ends(solver).out, {0, n}, {solver.x_work, solver.nrhs, n},
+                         {solution, solver.nrhs, n});
+    return status::ok;
+}
+
+template <class T, class I> i32 HandleSteps<T, I>::refine(Solver<T, I>& solver)
+{
+    return status_of([&] {
+        auto& iparm = solver.iparm;
+        const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
+        Refinement<T, I> refinement(matrix_of(solver), std::max<i64>(solver.nrhs, 0), rule);
+        solver.memory.peak = std::max(solver.memory.peak, solver.memory.current + refinement.vector_bytes());
+
+        // The corrections are whole on rank 0, whatever the layout of the caller's vectors.
+        iparm[parameter::layout] = 0;
+        Refined refined = refinement.run(
+            solver.x_user, solver.b_user, [&](T* r, T* c) { return solve_whole(solver, operation_of(solver), r, c); },
+            solver.rank == 0);
+        if (iparm[parameter::backward_error] < 0) {
+            if (refined.corrected_since) refined.error = refinement.fit(solver.x_user, solver.b_user).error;
+            iparm[parameter::backward_error] = I(error_bits(refined.error));
+        }
+        iparm[parameter::steps_taken] = I(refined.steps);
+        if (solver.x_work) std::copy_n(solver.x_user, solver.symbolic.order() * solver.nrhs, solver.x_work);
+        if (solver.message_level > 0) refined.print(rule);
+        return refined.status;
+    });
+}
+
+template <class T, class I> i32 solve_stored(Solver<T, I>& solver, i64 number, Operation operation, const T* b, T* x)
+{
+    if (number < 1 || number > std::ssize(solver.slots) || !solver.slots[number - 1].valid) return status::bad_argument;
+    solver.slot_in_use = number - 1;
+    return solve_whole(solver, operation, b, x);
+}
+
+#define VOK_COMPILE(T, I)                                      \
+    template i32 solve_phase(Solver<T, I>&, i64, i64, T*, T*); \
+    template struct HandleSteps<T, I>;                         \
+    template i32 solve_stored(Solver<T, I>&, i64, Operation, const T*, T*);
+VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+
+}  // namespace vok::solver

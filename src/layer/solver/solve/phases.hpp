@@ -1,0 +1,25 @@
+// Solves with the factor that a Solver holds: the entry's phases, and the steps that are exported on their own. All
+// answer with a status and throw nothing.
+#pragma once
+
+#include "core/solver/handle.hpp"
+#include "core/solver/plan.hpp"
+
+namespace vok::solver {
+
+// Phase 33, 331, 332 or 333 with the slot in use, as solver.iparm asks; writes the steps of the refinement and its
+// backward error there.
+template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64 nrhs, T* b, T* x);
+
+// The steps on a handle, which take their vectors from the record. They permute and solve, but don't scale.
+template <class T, class I> struct HandleSteps {
+    static i32 permute_right_sides(Solver<T, I>& solver);
+    static i32 sweep(Solver<T, I>& solver, i64 columns);
+    static i32 permute_solutions(Solver<T, I>& solver);
+    static i32 refine(Solver<T, I>& solver);
+};
+
+// A whole solve, unrefined, of solver.nrhs columns with the factor of matrix `number`, from 1.
+template <class T, class I> i32 solve_stored(Solver<T, I>& solver, i64 number, Operation operation, const T* b, T* x);
+
+}  // namespace vok::solver
