@@ -108,6 +108,31 @@ void sort_rows(benchmark::State& state)
     vok_sparse_destroy_i4(a);
 }
 
+// Full blocks of 4 x 4 to the size and layout of the arguments. `copies` is the time on one thread in copies of the
+// matrix.
+void reblock(benchmark::State& state)
+{
+    constexpr i32 lines = 100'000, per_line = 8;
+    std::vector<i32> starts{0}, columns;
+    for (i32 line = 0; line < lines; ++line) {
+        for (i32 k = 0; k < per_line; ++k) columns.push_back(std::min(line / 2 * 2, lines - per_line) + k);
+        starts.push_back(i32(columns.size()));
+    }
+    std::vector<double> values(16 * columns.size(), 1);
+    vok_sparse_handle_i4 *a, *result = nullptr;
+    vok_sparse_d_create_bsr_i4(&a, 0, VOK_SPARSE_ROW_MAJOR, lines, lines, 4, &starts[0], &starts[1], columns.data(),
+                               values.data());
+    const auto convert = [&](i64 size, i64 layout) {
+        vok_sparse_convert_bsr_i4(a, i32(size), i32(layout), VOK_SPARSE_NON_TRANSPOSE, &result);
+        vok_sparse_destroy_i4(result);
+    };
+    const ThreadCap one(1);
+    compare(
+        state, "copies", [&] { convert(4, VOK_SPARSE_ROW_MAJOR); }, [&] { convert(state.range(0), state.range(1)); });
+    vok_sparse_destroy_i4(a);
+}
+
+BENCHMARK(reblock)->Args({8, 101})->Args({2, 101})->Args({4, 102})->Apply(settings);
 BENCHMARK(csr_to_csc)->Apply(reaches);
 BENCHMARK(coo_to_csr)->Arg(0)->Arg(1)->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 BENCHMARK(sort_rows)->Apply(reaches);

@@ -221,6 +221,24 @@ TEST(SparseConvertLarge, IrregularMatrixThroughAllFormatsAndBack)
     }
 }
 
+// Memory and time go by the entries: anything as long as a row of this matrix couldn't be had.
+TEST(SparseConvertLarge, BlocksOfAVeryWideMatrix)
+{
+    constexpr i64 width = i64(1) << 50;
+    std::vector<i64> starts{0, 3, 3, 4, 5}, columns{width - 1, 5, 4, 0, width - 4};
+    std::vector<double> values{1, 2, 3, 4, 5};
+    auto matrix = owned<i64>([&](auto dest) {
+        return api::create_csr(as<double>, dest, 0, i64(4), width, &starts[0], &starts[1], columns.data(),
+                               values.data());
+    });
+    const auto expected = nonzeros(matrix.get());
+    for (const auto [size, layout, blocks] : {std::array{2, 101, 4}, {4, 102, 3}, {4, 101, 3}, {2, 102, 12}}) {
+        matrix = owned<i64>([&](auto dest) { return api::convert_bsr(matrix.get(), i64(size), layout, 10, dest); });
+        EXPECT_EQ(matrix->matrix->nnz, blocks);
+        EXPECT_TRUE(nonzeros(matrix.get()) == expected) << size;
+    }
+}
+
 // Every allocation fails once. The call says so, leaves its result alone, and loses no memory.
 TYPED_TEST(SparseConvert, SurvivesMissingMemory)
 {

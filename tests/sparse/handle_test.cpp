@@ -167,12 +167,9 @@ TYPED_TEST(SparseHandle, FindsAndInvertsTheDiagonal)
     starts = {0, 1, 2, 3, 4};
     std::vector<i32> from_zero{0, 1, 2, 3};
     ASSERT_EQ(api::transposeMatrix(handle.get(), VOK_SPARSE_TRANSPOSE), VOK_SPARSE_SUCCESS);
-    auto* before = record.rows_start;
-    void* owned_arrays[] = {before, record.col_indx, record.values};
     ASSERT_EQ(api::set_csr_data_arrays(as<T>, handle.get(), 0, 0, 1, 0, &starts[0], &starts[1], from_zero.data(),
                                        values.data()),
               VOK_SPARSE_SUCCESS);
-    for (void* array : owned_arrays) vok_serv_free(array);
     EXPECT_EQ(handle->transpose, nullptr);
     ASSERT_EQ((ensure_diag<T>(record, triangular(VOK_SPARSE_LOWER), true)), VOK_SPARSE_SUCCESS);
     EXPECT_EQ(static_cast<const T*>(record.diag_data->inverse_block->diag_inverse)[1], T(0.25));

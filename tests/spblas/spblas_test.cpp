@@ -544,6 +544,43 @@ TYPED_TEST(Spblas, CooSolvesWithoutMemory)
     this->template check_solves<InCoo<T, I>>("TD", sparse_matrix<T>(15, 15), false);
 }
 
+// Diagonals that run through several strips of the result, and begin and end within them.
+TEST(SpblasDia, LongDiagonals)
+{
+    const i64 m = 2500, count = 5, distances[count] = {-1500, 1023, 0, -1, 2499};
+    const auto values = random_values<double>(m * count), x = random_values<double>(m, 2);
+    for (const char* letters : {"GLNF", "SLNF", "SUNF"})
+        for (const char* operation : {"N", "T"}) {
+            std::vector<double> y(m, nan_value<double>()), expected(m);
+            for (i64 d = 0; d < count; ++d)
+                for (i64 i = 0, j = distances[d]; i < m && j < m; ++i, ++j) {
+                    const bool mirrored = letters[0] == 'S';
+                    if (j < 0 || (mirrored && (letters[1] == 'L' ? j > i : j < i))) continue;
+                    const double value = values[size_t(i + d * m)];
+                    if (mirrored || *operation == 'N') expected[size_t(i)] += value * x[size_t(j)];
+                    if (mirrored ? i != j : *operation == 'T') expected[size_t(j)] += value * x[size_t(i)];
+                }
+            const double one = 1, zero = 0;
+            vok_spblas_vok_ddiamv(operation, &m, &m, &one, letters, values.data(), &m, distances, &count, x.data(),
+                                  &zero, y.data());
+            expect_near(y, expected, tolerance<double>(count));
+        }
+}
+
+// Entries outside the matrix count for nothing, whether or not there is memory to sort the entries.
+TEST(SpblasCoo, SolvesLeaveOutEntriesBeyondTheMatrix)
+{
+    const i64 m = 2, nnz = 4, rows[] = {1, 2, 1, 1}, columns[] = {1, 2, 2, 3};
+    const double values[] = {2, 4, 1, 100}, x[] = {2, 9};
+    for (const i64 allocations : {-1, 0}) {
+        std::vector<double> y{0, 0, 55};
+        vok_core_test_fail_allocations_after(allocations);
+        vok_spblas_vok_dcootrsv("U", "T", "N", &m, values, rows, columns, &nnz, x, y.data());
+        vok_core_test_fail_allocations_after(-1);
+        EXPECT_EQ(y, (std::vector<double>{1, 2, 55}));
+    }
+}
+
 // The three arrays of a result, or of an operand, that count from 1.
 template <class T, class I> struct Triple {
     std::vector<T> values;

@@ -177,9 +177,10 @@ template <class I> struct FormatRecord : CoreAllocated {
     I block_size = 1;
     I block_layout = row_major;
     I owns_arrays = 1;
-    I inplace_copy = 1;  // the arrays may be replaced by a copy that the record owns
-    I is_sycl_cpu = 0;   // never free the arrays
-    I three_array = 0;   // rows_end is rows_start + 1
+    I inplace_copy = 1;           // the arrays may be replaced by a copy that the record owns
+    I is_sycl_cpu = 0;            // never free the arrays
+    I three_array = 0;            // rows_end is rows_start + 1
+    bool callers_arrays = false;  // a setter put them here, so the caller knows them even if the record owns them
     I* rows_start = nullptr;
     I* rows_end = nullptr;
     I* col_indx = nullptr;
@@ -212,6 +213,7 @@ template <class I> struct FormatRecord : CoreAllocated {
         std::swap(owns_arrays, other.owns_arrays);
         std::swap(is_sycl_cpu, other.is_sycl_cpu);
         std::swap(three_array, other.three_array);
+        std::swap(callers_arrays, other.callers_arrays);
         std::swap(rows_start, other.rows_start);
         std::swap(rows_end, other.rows_end);
         std::swap(col_indx, other.col_indx);
@@ -228,6 +230,7 @@ template <class I> struct CooRecord : CoreAllocated {
     I owns_arrays = 1;
     I inplace_copy = 1;
     I is_sycl_cpu = 0;
+    bool callers_arrays = false;
     I* row_indx = nullptr;
     I* col_indx = nullptr;
     void* values = nullptr;

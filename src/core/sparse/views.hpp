@@ -245,6 +245,14 @@ template <class View> struct DiagonalOf : View {
     }
 };
 
+template <class T, class I> struct DiagonalOf<Skyline<T, I>> : Skyline<T, I> {
+    template <class F> void each(i64 row, const F& f) const
+    {
+        const i64 end = this->begin(row + 1);
+        if (end > this->begin(row)) f(row, this->values[end - 1], 0);
+    }
+};
+
 // What a line has strictly below the diagonal (lower) or above it, and the diagonal's entry.
 template <class View> class Part {
     using T = typename View::Value;

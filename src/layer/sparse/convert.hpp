@@ -1,8 +1,7 @@
 // Conversion between the storage formats.
 //
-// The compressed columns of a matrix are the compressed rows of its transpose. So there is one builder of
-// compressed lines, to_lines(), and the format and operation wanted only decide whether the lines are rows
-// or columns of the source.
+// The compressed columns of a matrix are the compressed rows of its transpose. So there is one builder, to_rows(),
+// and sources and results in columns are relabelled on their way (core/sparse/relabel.hpp).
 #pragma once
 
 #include "layer/sparse/transpose.hpp"
@@ -46,7 +45,7 @@ template <class T, class I> i32 expand_blocks(const FormatRecord<I>& from, bool 
         [&](i64 entries) { return allocate(to, lines * b, entries, from.values ? sizeof(T) : 0); }, fill);
 }
 
-// Coordinates as they become lines: `line` names the row of each entry, or its column, and `index` the other.
+// Coordinates as they become lines: `line` names the row of each entry, and `index` its column.
 template <class T, class I> struct Coordinates {
     const I *line, *index;
     const T* values;
@@ -82,19 +81,14 @@ template <class T, class I> i32 copy_rising(const Coordinates<T, I>& from, Exten
     return inside ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
 }
 
-template <class T, class I>
-i32 gather_lines(const CooRecord<I>& list, bool by_columns, bool conjugated, FormatRecord<I>& to)
+template <class T, class I> i32 gather_rows(const CooRecord<I>& list, bool conjugated, FormatRecord<I>& to)
 {
     if (list.nnz > 0 && (!list.row_indx || !list.col_indx)) return VOK_SPARSE_NOT_INITIALISED;
     to.sorted = list.sorted;
     to.index_base = list.index_base;
-    const Extent size = by_columns ? Extent{list.cols, list.rows} : Extent{list.rows, list.cols};
-    const Coordinates<T, I> from{by_columns ? list.col_indx : list.row_indx,
-                                 by_columns ? list.row_indx : list.col_indx,
-                                 static_cast<const T*>(list.values),
-                                 list.nnz,
-                                 list.index_base,
-                                 conjugated};
+    const Extent size{list.rows, list.cols};
+    const Coordinates<T, I> from{list.row_indx, list.col_indx,   static_cast<const T*>(list.values),
+                                 list.nnz,      list.index_base, conjugated};
     const i64 pieces = pieces_for_work(from.entries);
     std::atomic<bool> rising = true;
     run_parallel(pieces, [&](i64 piece) {
@@ -113,79 +107,22 @@ i32 gather_lines(const CooRecord<I>& list, bool by_columns, bool conjugated, For
     });
 }
 
-// The lines of a source in any format, with single entries: its rows, or its columns.
-template <class T, class I> i32 to_lines(const Handle<I>& source, bool by_columns, bool conjugated, FormatRecord<I>& to)
+// Compressed rows of single entries, of a matrix in any format but CSC, or of its transpose in any but COO.
+template <class T, class I> i32 to_rows(const Handle<I>& source, bool transposed, bool conjugated, FormatRecord<I>& to)
 {
-    if (source.format == coo) return gather_lines<T>(*source.coo_matrix, by_columns, conjugated, to);
+    if (source.format == coo) return gather_rows<T>(*source.coo_matrix, conjugated, to);
     const FormatRecord<I>& matrix = *source.matrix;
     const Extent size = extent(matrix, source.format);
     if (!has_arrays(matrix, size.lines)) return VOK_SPARSE_NOT_INITIALISED;
-    if (source.format != bsr)
-        return by_columns == (source.format == csc) ? compact<T>(matrix, size, conjugated, to)
-                                                    : transpose<T>(matrix, size, conjugated, to);
-    if (!by_columns) return expand_blocks<T>(matrix, conjugated, to);
+    if (source.format == csr)
+        return transposed ? transpose<T>(matrix, size, conjugated, to) : compact<T>(matrix, size, conjugated, to);
+    if (!transposed) return expand_blocks<T>(matrix, conjugated, to);
     const auto turned = new_record<FormatRecord<I>>();
     if (!turned) return VOK_SPARSE_NO_MEMORY;
     turned->rows = matrix.cols;
     turned->cols = matrix.rows;
     const i32 status = transpose<T>(matrix, size, conjugated, *turned);
     return status == VOK_SPARSE_SUCCESS ? expand_blocks<T>(*turned, false, to) : status;
-}
-
-// Rows of single entries become rows of blocks, in rising order. A block is stored where an entry is, and
-// where two have the same place, the later one counts.
-template <class T, class I>
-i32 collect_blocks(const FormatRecord<I>& from, Extent size, i64 b, BlockLayout layout, FormatRecord<I>& to)
-{
-    to.sorted = 1;
-    to.index_base = from.index_base;
-    to.block_size = I(b);
-    to.block_layout = layout;
-    const i64 base = from.index_base, block_rows = size.lines / b, block_columns = size.width / b;
-    const i64 row_step = layout == row_major ? b : 1, column_step = layout == row_major ? 1 : b;
-    const auto for_entries = [&](i64 block_row, const auto& take) {
-        for (i64 i = 0; i < b; ++i) {
-            const i64 line = block_row * b + i;
-            for (i64 k = from.rows_start[line] - base; k < from.rows_end[line] - base; ++k)
-                take(i, from.col_indx[k] - base, k);
-        }
-    };
-    const auto count = [&](i64 first, i64 last) {
-        i64 blocks = 0;
-        std::vector<i64> met_in(size_t(block_columns), -1);  // the last block row that each column was met in
-        for (i64 block_row = first; block_row < last; ++block_row)
-            for_entries(block_row, [&](i64, i64 column, i64) {
-                blocks += std::exchange(met_in[size_t(column / b)], block_row) != block_row;
-            });
-        return blocks;
-    };
-    const auto fill = [&](i64 first, i64 last, i64 position) {
-        std::vector<i64> place(size_t(block_columns), -1);  // of each column's latest block
-        T* values = static_cast<T*>(to.values);
-        for (i64 block_row = first; block_row < last; ++block_row) {
-            const i64 start = position;
-            to.rows_start[block_row] = I(start + base);
-            for_entries(block_row, [&](i64, i64 column, i64) {
-                if (place[size_t(column / b)] >= start) return;
-                place[size_t(column / b)] = position;
-                to.col_indx[position++] = I(column / b + base);
-            });
-            std::sort(to.col_indx + start, to.col_indx + position);
-            if (!values) continue;
-            for (i64 block = start; block < position; ++block) place[size_t(to.col_indx[block] - base)] = block;
-            std::fill(values + start * b * b, values + position * b * b, T(0));
-            for_entries(block_row, [&](i64 i, i64 column, i64 k) {
-                T* block = values + place[size_t(column / b)] * b * b;
-                block[i * row_step + column % b * column_step] = static_cast<const T*>(from.values)[k];
-            });
-        }
-    };
-    return count_and_fill(
-        cut_evenly(block_rows, from.nnz), count,
-        [&](i64 blocks) {
-            return allocate(to, block_rows, blocks, from.values ? size_t(b) * size_t(b) * sizeof(T) : 0);
-        },
-        fill);
 }
 
 // Lists the entries in the order they are stored in, blocks number by number.

@@ -1,7 +1,9 @@
 // The exported conversions: what they accept, and the handle that takes the result.
+#include "core/sparse/relabel.hpp"
 #include "layer/sparse/convert.hpp"
 #include "layer/sparse/dense.hpp"
 #include "layer/sparse/dispatch.hpp"
+#include "layer/sparse/reblock.hpp"
 
 namespace vok::sparse {
 
@@ -25,12 +27,11 @@ template <class T, class I> i32 check(const Handle<I>* source, i32 operation, Ha
     return source->matrix && source->value_type == value_type_of<T> ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
 }
 
-// A handle of the format for op(source), with an empty record.
+// A handle of the format for the source or its transpose, with an empty record.
 template <class T, class I>
-std::unique_ptr<Handle<I>> result_handle(const Handle<I>& source, i32 operation, Format format)
+std::unique_ptr<Handle<I>> result_handle(const Handle<I>& source, bool transposed, Format format)
 {
     const auto [rows, cols] = shape(source);
-    const bool transposed = operation != VOK_SPARSE_NON_TRANSPOSE;
     return new_handle<I>(value_type_of<T>, format, transposed ? cols : rows, transposed ? rows : cols);
 }
 
@@ -45,35 +46,47 @@ template <class T> bool conjugates(i32 operation)
     return is_complex<T> && operation == VOK_SPARSE_CONJUGATE_TRANSPOSE;
 }
 
+// The source or its transpose in a new CSR handle.
 template <class T, class I>
-i32 convert_to_lines(const Handle<I>* source, i32 operation, Format format, Handle<I>** dest)
+i32 new_rows(const Handle<I>& source, bool transposed, bool conjugated, std::unique_ptr<Handle<I>>& result)
 {
-    i32 status = check<T>(source, operation, dest);
-    if (status != VOK_SPARSE_SUCCESS) return status;
-    auto result = result_handle<T>(*source, operation, format);
-    if (!result) return VOK_SPARSE_NO_MEMORY;
-    const bool by_columns = (format == csc) != (operation != VOK_SPARSE_NON_TRANSPOSE);
-    status = to_lines<T>(*source, by_columns, conjugates<T>(operation), *result->matrix);
-    return hand_over(status, result, dest);
+    if (source.format == csc || (source.format == coo && transposed)) {
+        const auto view = transposed_view(source);
+        return view ? new_rows<T>(*view, !transposed, conjugated, result) : VOK_SPARSE_NO_MEMORY;
+    }
+    result = result_handle<T>(source, transposed, csr);
+    return result ? to_rows<T>(source, transposed, conjugated, *result->matrix) : VOK_SPARSE_NO_MEMORY;
 }
 
 template <class T, class I> i32 convert_any_to_csr(const Handle<I>* source, i32 operation, Handle<I>** dest)
 {
-    return convert_to_lines<T>(source, operation, csr, dest);
+    i32 status = check<T>(source, operation, dest);
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    std::unique_ptr<Handle<I>> result;
+    status = new_rows<T>(*source, operation != VOK_SPARSE_NON_TRANSPOSE, conjugates<T>(operation), result);
+    return hand_over(status, result, dest);
 }
 
 template <class T, class I> i32 convert_any_to_csc(const Handle<I>* source, i32 operation, Handle<I>** dest)
 {
-    return convert_to_lines<T>(source, operation, csc, dest);
+    i32 status = check<T>(source, operation, dest);
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    std::unique_ptr<Handle<I>> rows;
+    status = new_rows<T>(*source, operation == VOK_SPARSE_NON_TRANSPOSE, conjugates<T>(operation), rows);
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    auto result = relabelled(std::move(rows));
+    if (!result) return VOK_SPARSE_NO_MEMORY;
+    result->matrix->inplace_copy = 1;  // as in the result of every other conversion
+    return hand_over(status, result, dest);
 }
 
 template <class T, class I> i32 convert_any_to_coo(const Handle<I>* source, i32 operation, Handle<I>** dest)
 {
     i32 status = check<T>(source, operation, dest);
     if (status != VOK_SPARSE_SUCCESS) return status;
-    auto result = result_handle<T>(*source, operation, coo);
-    if (!result) return VOK_SPARSE_NO_MEMORY;
     const bool transposed = operation != VOK_SPARSE_NON_TRANSPOSE;
+    auto result = result_handle<T>(*source, transposed, coo);
+    if (!result) return VOK_SPARSE_NO_MEMORY;
     CooRecord<I>& list = *result->coo_matrix;
     if (source->format == coo) {
         status = copy_list<T>(*source->coo_matrix, transposed, conjugates<T>(operation), list);
@@ -87,7 +100,34 @@ template <class T, class I> i32 convert_any_to_coo(const Handle<I>* source, i32 
     return hand_over(status, result, dest);
 }
 
-// The handle's own blocks serve when neither their size nor their layout changes.
+// op(source) in blocks, for a record that has its sizes and its layout. The source is copied first only where its
+// rows aren't those of the result.
+template <class T, class I>
+i32 to_blocks(const Handle<I>& source, bool transposed, bool conjugated, FormatRecord<I>& to)
+{
+    if (source.format == csc) {
+        const auto view = transposed_view(source);
+        return view ? to_blocks<T>(*view, !transposed, conjugated, to) : VOK_SPARSE_NO_MEMORY;
+    }
+    if (source.format == coo || (source.format == csr && (transposed || conjugated))) {
+        std::unique_ptr<Handle<I>> rows;
+        const i32 status = new_rows<T>(source, transposed, conjugated, rows);
+        return status == VOK_SPARSE_SUCCESS ? reblock<T>(*rows->matrix, to) : status;
+    }
+    const FormatRecord<I>& matrix = *source.matrix;
+    const Extent size = extent(matrix, source.format);
+    if (!has_arrays(matrix, size.lines)) return VOK_SPARSE_NOT_INITIALISED;
+    if (matrix.block_size == to.block_size && matrix.block_layout == to.block_layout)
+        return transposed ? transpose<T>(matrix, size, conjugated, to) : compact<T>(matrix, size, false, to);
+    if (!transposed) return reblock<T>(matrix, to);
+    const auto turned = new_record<FormatRecord<I>>();
+    if (!turned) return VOK_SPARSE_NO_MEMORY;
+    turned->rows = matrix.cols;
+    turned->cols = matrix.rows;
+    const i32 status = transpose<T>(matrix, size, conjugated, *turned);
+    return status == VOK_SPARSE_SUCCESS ? reblock<T>(*turned, to) : status;
+}
+
 template <class T, class I>
 i32 convert_any_to_bsr(const Handle<I>* source, I block_size, i32 block_layout, i32 operation, Handle<I>** dest)
 {
@@ -101,26 +141,15 @@ i32 convert_any_to_bsr(const Handle<I>* source, I block_size, i32 block_layout, 
     if (source->format == coo && !source->coo_matrix->values) return VOK_SPARSE_NOT_SUPPORTED;
     if (source->format != bsr && block_size == 1) return convert_any_to_csr<T>(source, operation, dest);
 
-    auto result = result_handle<T>(*source, operation, bsr);
+    const bool transposed = operation != VOK_SPARSE_NON_TRANSPOSE;
+    auto result = result_handle<T>(*source, transposed, bsr);
     if (!result) return VOK_SPARSE_NO_MEMORY;
     FormatRecord<I>& blocks = *result->matrix;
-    const Extent size{result->rows, result->cols};
     result->rows = blocks.rows = result->rows / block_size;
     result->cols = blocks.cols = result->cols / block_size;
-    const bool transposed = operation != VOK_SPARSE_NON_TRANSPOSE;
-    const BlockLayout layout = block_layout == VOK_SPARSE_ROW_MAJOR ? row_major : column_major;
-    if (source->format == bsr && own_size == block_size && source->matrix->block_layout == layout) {
-        const FormatRecord<I>& matrix = *source->matrix;
-        const Extent own = extent(matrix, bsr);
-        if (!has_arrays(matrix, own.lines)) return VOK_SPARSE_NOT_INITIALISED;
-        status = transposed ? transpose<T>(matrix, own, conjugates<T>(operation), blocks)
-                            : compact<T>(matrix, own, false, blocks);
-        return hand_over(status, result, dest);
-    }
-    const auto lines = new_record<FormatRecord<I>>();
-    if (!lines) return VOK_SPARSE_NO_MEMORY;
-    status = to_lines<T>(*source, transposed, conjugates<T>(operation), *lines);
-    if (status == VOK_SPARSE_SUCCESS) status = collect_blocks<T>(*lines, size, block_size, layout, blocks);
+    blocks.block_size = block_size;
+    blocks.block_layout = block_layout == VOK_SPARSE_ROW_MAJOR ? row_major : column_major;
+    status = to_blocks<T>(*source, transposed, conjugates<T>(operation), blocks);
     return hand_over(status, result, dest);
 }
 

@@ -90,6 +90,16 @@ template <class T, class I> i32 do_get_sorted_property(const Handle<I>* matrix, 
     return get_sorted_property(matrix, sorted);
 }
 
+// Before a record gets other arrays: frees those that the library made itself, unless they come back.
+template <class Record>
+void release_arrays(Record& record, std::initializer_list<void*> before, std::initializer_list<void*> after)
+{
+    if (record.owns_arrays && !record.is_sycl_cpu && !record.callers_arrays)
+        for (void* array : before)
+            if (std::ranges::find(after, array) == after.end()) vok_serv_free(array);
+    record.callers_arrays = true;
+}
+
 template <class T, class I>
 i32 set_coo_data_arrays(Handle<I>* matrix, I is_sycl_cpu, I owns_arrays, I sorted, I index_base, I* row_indx,
                         I* col_indx, T* values)
@@ -98,6 +108,7 @@ i32 set_coo_data_arrays(Handle<I>* matrix, I is_sycl_cpu, I owns_arrays, I sorte
     if (matrix->format != coo) return VOK_SPARSE_NOT_SUPPORTED;
     matrix->forget_derived();
     CooRecord<I>& record = *matrix->coo_matrix;
+    release_arrays(record, {record.row_indx, record.col_indx, record.values}, {row_indx, col_indx, values});
     record.is_sycl_cpu = is_sycl_cpu;
     record.owns_arrays = owns_arrays;
     record.sorted = sorted;
@@ -115,6 +126,7 @@ i32 set_lines(Handle<I>& matrix, Format format, I is_sycl_cpu, I owns_arrays, I 
     if (matrix.format == coo) return VOK_SPARSE_NOT_SUPPORTED;
     matrix.forget_derived();
     FormatRecord<I>& record = *matrix.matrix;
+    release_arrays(record, {record.rows_start, record.col_indx, record.values}, {starts, indices, values});
     record.is_sycl_cpu = is_sycl_cpu;
     record.owns_arrays = owns_arrays;
     record.sorted = sorted;

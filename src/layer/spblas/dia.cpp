@@ -1,6 +1,7 @@
 // Matrices stored by diagonals (DIA). Dense matrices are always stored by columns.
 #include <vok/spblas.h>
 
+#include "core/sparse/diagonals.hpp"
 #include "layer/spblas/drivers.hpp"
 #include "layer/spblas/letters.hpp"
 
@@ -14,7 +15,7 @@ void diamm(char transa, i64 m, i64 n, i64 k, T alpha, const char* matdescra, con
 {
     const Letters letters = product_letters(transa, matdescra);
     if (!letters.is_listed) return scale(letters.form.transpose ? k : m, n, beta, ByColumns<T>{c, ldc});
-    multiply(Dia<T, I>{m, k, val, lval, idiag, ndiag}, letters.form, false, n, alpha, b, ldb, beta, c, ldc);
+    multiply_diagonals(Dia<T, I>{m, k, val, lval, idiag, ndiag}, letters.form, alpha, {b, ldb}, beta, {c, ldc}, n);
 }
 
 template <class T, class I>
@@ -29,7 +30,8 @@ void diasm(char transa, i64 m, i64 n, T alpha, const char* matdescra, const T* v
            const T* b, i64 ldb, T* c, i64 ldc)
 {
     const Form form = solve_letters(transa, matdescra).form;
-    solve(Dia<T, I>{m, m, val, lval, idiag, ndiag}, form, false, n, alpha, b, ldb, c, ldc);
+    const Dia<T, I> a{m, m, val, lval, idiag, ndiag};
+    solve(form.kind == Kind::diagonal ? main_diagonal(a) : a, form, false, n, alpha, b, ldb, c, ldc);
 }
 
 template <class T, class I>
@@ -42,13 +44,13 @@ void diasv(char transa, i64 m, T alpha, const char* matdescra, const T* val, i64
 template <class T, class I>
 void diagemv(char transa, i64 m, const T* val, i64 lval, const I* idiag, i64 ndiag, const T* x, T* y)
 {
-    multiply(Dia<T, I>{m, m, val, lval, idiag, ndiag}, general(transa), false, 1, T(1), x, 0, T(0), y, 0);
+    multiply_diagonals(Dia<T, I>{m, m, val, lval, idiag, ndiag}, general(transa), T(1), {x, 0}, T(0), {y, 0}, 1);
 }
 
 template <class T, class I>
 void diasymv(char uplo, i64 m, const T* val, i64 lval, const I* idiag, i64 ndiag, const T* x, T* y)
 {
-    multiply(Dia<T, I>{m, m, val, lval, idiag, ndiag}, symmetric(uplo), false, 1, T(1), x, 0, T(0), y, 0);
+    multiply_diagonals(Dia<T, I>{m, m, val, lval, idiag, ndiag}, symmetric(uplo), T(1), {x, 0}, T(0), {y, 0}, 1);
 }
 
 template <class T, class I>

@@ -28,13 +28,17 @@ template <class View, class T> void multiply(const View& a, const Form& form, T 
 }
 
 // A solve needs the entries row by row. Without memory to sort them, each row is looked up among all entries.
+// Either way, entries outside the matrix are left out.
 template <class T, class I> struct SearchedRows : Coo<T, I> {
     static constexpr bool whole_rows = true;
     i64 row_of(i64 line) const { return line; }
     template <class F> void each(i64 row, const F& f) const
     {
         for (i64 entry = 0; entry < this->count; ++entry)
-            if (Coo<T, I>::row_of(entry) == row) Coo<T, I>::each(entry, f);
+            if (Coo<T, I>::row_of(entry) == row)
+                Coo<T, I>::each(entry, [&](i64 column, T value, int lane) {
+                    if (column >= 0 && column < this->columns) f(column, value, lane);
+                });
     }
 };
 

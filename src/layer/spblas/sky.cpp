@@ -32,8 +32,8 @@ void skymm(char transa, i64 m, i64 n, i64 k, T alpha, const char* matdescra, con
         form.unit = true;
     }
     const i64 segments = form.kind == Kind::diagonal ? std::min(m, k) : form.lower ? m : k;
-    multiply(Skyline<T, I>{segments, form.lower ? k : m, val, pntr}, skyline_form(form), false, n, alpha, b, ldb, T(1),
-             c, ldc);
+    const i64 width = form.kind == Kind::diagonal ? segments : form.lower ? k : m;
+    multiply(Skyline<T, I>{segments, width, val, pntr}, skyline_form(form), false, n, alpha, b, ldb, T(1), c, ldc);
 }
 
 template <class T, class I>
