@@ -204,7 +204,7 @@ TEST(HostileSolve, TheTriangleIsScaledBeforeItMultiplies)
 
 TEST(HostileRotations, AnInfinityStaysWhereNothingTurnsIt)
 {
-    for (const auto& [m, n, k] : {std::array<i64, 3>{9, 12, 5}, {5000, 150, 64}})
+    for (const auto& [m, n, k] : {std::array<i64, 3>{9, 12, 5}, {6000, 20, 96}})
         for (const char direct : {'F', 'B'}) {
             std::vector<double> cs(size_t(2 * k * n), 0.0);
             for (i64 j = 0; j < k; ++j) std::fill_n(&cs[size_t(2 * j * n)], n, 1.0);

@@ -2,6 +2,7 @@
 #include <array>
 
 #include "core/testing.h"
+#include "layer/lapack/rotations.hpp"
 #include "layer/lapack/threaded.hpp"
 #include "support.hpp"
 
@@ -12,7 +13,7 @@ template <class T> class Rotations : public testing::Test {
 protected:
     void TearDown() override { vok_core_test_fail_allocations_after(-1); }
 
-    void check(char side, char direct, i64 m, i64 n, i64 k)
+    void check(char side, char direct, i64 m, i64 n, i64 k, bool by_windows = false)
     {
         SCOPED_TRACE(testing::Message() << side << direct << ' ' << m << " by " << n << ", " << k << " sequences");
         const i64 lines = side == 'L' ? m : n, length = side == 'L' ? n : m, lda = m + 3, ldcs = lines + 1;
@@ -23,7 +24,7 @@ protected:
         for (i64 j = 0; j < k; ++j)
             for (i64 step = 0; step < lines - 1; ++step) {
                 const i64 i = direct == 'F' ? step : lines - 2 - step;
-                const T angle = 3 * angles[size_t(i + j * ldcs)];
+                const T angle = (i + j) % 11 == 7 ? 0 : 3 * angles[size_t(i + j * ldcs)];
                 const T c = cs[size_t(i + 2 * j * ldcs)] = std::cos(angle);
                 const T s = cs[size_t(i + (2 * j + 1) * ldcs)] = std::sin(angle);
                 for (i64 e = 0; e < length; ++e) {
@@ -34,8 +35,11 @@ protected:
                     x = turned;
                 }
             }
-        threaded::lasr3(side, 'V', direct, m, n, k, cs.data(), ldcs, a.data(), lda, static_cast<T*>(nullptr), nullptr,
-                        nullptr);
+        if (by_windows)
+            ASSERT_TRUE(lapack::apply_by_windows<T>({side, 'V', direct, m, n, k, cs.data(), ldcs, a.data(), lda}, 3));
+        else
+            threaded::lasr3(side, 'V', direct, m, n, k, cs.data(), ldcs, a.data(), lda, static_cast<T*>(nullptr),
+                            nullptr, nullptr);
         expect_near(a, expected, tolerance<T>(lines + k));
     }
 };
@@ -56,10 +60,23 @@ TYPED_TEST(Rotations, AgreeWithOneAtATime)
     }
 }
 
+// Small matrices that have one window, two, a short last one and middle ones; then one that takes this road by itself.
+TYPED_TEST(Rotations, AgreeWhenMultipliedIntoBlocks)
+{
+    for (const char direct : {'F', 'B'})
+        for (const i64 k : {1, 4})
+            for (const i64 lines : {2, 4, 5, 8, 9, 12, 13, 23}) {
+                this->check('L', direct, lines, 2, k, true);
+                this->check('R', direct, 19, lines, k, true);
+            }
+    this->check('R', 'B', 6000, 110, 193);
+}
+
 TYPED_TEST(Rotations, NeedNoMemory)
 {
     vok_core_test_fail_allocations_after(0);
     for (const char side : {'L', 'R'}) this->check(side, 'B', 30, 41, 6);
+    this->check('L', 'F', 3, 6000, 96);
 }
 
 TYPED_TEST(Rotations, OtherPivotsTurnAgainstTheFirstOrLastLine)

@@ -6,12 +6,15 @@
 #include <vok/core_service.h>
 #include <vok/service.h>
 
+#include <atomic>
+
 #include "common/buffer.hpp"
 #include "common/letters.hpp"
 #include "common/names.hpp"
 #include "common/split.hpp"
 #include "core/lapack/no_kernel.hpp"
 #include "core/lapack/rotation_strips.hpp"
+#include "core/lapack/rotation_windows.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
 
@@ -19,6 +22,8 @@ namespace vok::lapack {
 
 // A few sequences are done before their matrix would be packed.
 constexpr i64 packed_from = 4;
+// So many elements of each line go through the windows together, at the most.
+constexpr i64 window_piece = 512;
 
 template <class T> struct RotationCall {
     char side, pivot, direct;
@@ -74,7 +79,52 @@ template <class T> struct RotationCall {
     }
 };
 
-// k times LAPACK's lasr. The workspace isn't needed.
+// The zeros in a window's block would spread an infinity as NaNs to lines that no rotation brings it to.
+template <class T> bool all_finite(const RotationCall<T>& call, i64 threads)
+{
+    std::atomic<bool> finite = true;
+    const i64 pieces = std::min(call.n, threads);
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice columns = slice_even(call.n, pieces, piece);
+        for (i64 j = columns.first; j < columns.first + columns.size; ++j)
+            if (!std::isfinite(core::asum(call.m, call.a + j * call.lda, 1))) finite = false;
+    });
+    return finite;
+}
+
+// Applies the sequences by matrix products. False when there is no memory; nothing has happened then.
+template <class T> bool apply_by_windows(const RotationCall<T>& call, i64 threads)
+{
+    const core::RotationWindows<T> windows(blas::is(call.direct, 'F'), call.lines(), call.k, call.cs, call.ldcs);
+    const i64 pieces = threads * ceil_div(call.length(), threads * window_piece);
+    const i64 room = windows.room_for_carry(ceil_div(call.length(), pieces));
+    const Buffer<T> blocks(windows.room_for_blocks()), carries(threads * room);
+    if (!blocks || !carries) return false;
+    run_parallel(windows.count(), threads, [&](i64 window) { windows.build(window, blocks.data()); });
+    run_parallel(pieces, threads, [&](i64 piece, i64 runner) {
+        const Slice share = slice_even(call.length(), pieces, piece);
+        if (share.size > 0)
+            windows.apply(blocks.data(), {call.turns_rows(), share.size, call.at(share.first), call.lda},
+                          &carries[runner * room]);
+    });
+    return true;
+}
+
+template <class T> void apply_by_strips(const RotationCall<T>& call, i64 threads)
+{
+    const double rotations_per_nanosecond = call.packs() ? 5 : 1;
+    const double work = double(call.k) * double(call.lines()) * double(call.length()) / rotations_per_nanosecond;
+    constexpr i64 width = core::rotation_strip<T>;
+    const i64 strips = ceil_div(call.length(), width);
+    const i64 pieces = pieces_lasting(work, strips, threads);
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(strips, pieces, piece);
+        const i64 first = share.first * width, end = std::min(call.length(), first + share.size * width);
+        if (!call.packs() || !call.apply_packed(first, end)) call.apply(first, end);
+    });
+}
+
+// k times LAPACK's lasr. The caller's workspace isn't needed.
 template <class T>
 void lasr3(char side, char pivot, char direct, i64 m, i64 n, i64 k, const T* cs, i64 ldcs, T* a, i64 lda, T*,
            const void*, const void*)
@@ -86,17 +136,17 @@ void lasr3(char side, char pivot, char direct, i64 m, i64 n, i64 k, const T* cs,
                        (blas::is(direct, 'F') || blas::is(direct, 'B'));
     if (!known) return core::lasr(side, pivot, direct, m, n, cs, cs, a, lda);  // reports the wrong letter
 
-    const double rotations_per_nanosecond = call.packs() ? 5 : 1;
-    const double work = double(k) * double(call.lines()) * double(call.length()) / rotations_per_nanosecond;
-    constexpr i64 width = core::rotation_strip<T>;
-    const i64 strips = ceil_div(call.length(), width);
-    const Crew crew(pieces_for(strips, 1, vok_serv_get_max_threads()));
-    const i64 pieces = pieces_lasting(work, strips, crew.threads());
-    run_parallel(pieces, [&](i64 piece) {
-        const Slice share = slice_even(strips, pieces, piece);
-        const i64 first = share.first * width, end = std::min(call.length(), first + share.size * width);
-        if (!call.packs() || !call.apply_packed(first, end)) call.apply(first, end);
-    });
+    const Crew crew(pieces_for(call.length(), core::rotation_strip<T>, vok_serv_get_max_threads()));
+    const i64 threads = crew.threads();
+    if (!blas::is(pivot, 'V') || !core::rotation_windows_pay(call.length(), k) || !all_finite(call, threads))
+        return apply_by_strips(call, threads);
+    const i64 groups = ceil_div(k, core::most_sequences_in_window);
+    for (i64 group = 0; group < groups; ++group) {
+        const Slice sequences = slice_even(k, groups, group);
+        const RotationCall<T> part{side, pivot, direct, m, n, sequences.size, cs + 2 * sequences.first * ldcs,
+                                   ldcs, a,     lda};
+        if (!apply_by_windows(part, threads)) apply_by_strips(part, threads);
+    }
 }
 
 template <class T> void lasr3_csd(char, char, char, i64, i64, i64, const T*, i64, T*, i64, T*, const void*, const void*)
