@@ -61,17 +61,22 @@ TYPED_TEST(Getrf, FactorsAnyShape)
 }
 
 // As for very large matrices, with blocks so narrow that a small one has many of them.
-TYPED_TEST(Getrf, FactorsPanelsInBlocks)
+TYPED_TEST(Getrf, FactorsPanelsInBlocksAndPacksThem)
 {
     using T = TypeParam;
-    for (const auto& [m, n] : {std::pair<i64, i64>{150, 150}, {600, 90}, {90, 200}}) {
+    for (const auto& [m, n] : {std::pair<i64, i64>{150, 150}, {1001, 90}, {90, 200}}) {
         const auto a = random_values<T>(leading(m) * n);
         auto factors = a;
         const i64 order = std::min(m, n);
         std::vector<i64> ipiv(static_cast<size_t>(order));
         i64 info = 0;
-        const lapack::LuBlocks<T> blocks{m, n, factors.data(), leading(m), ipiv.data(), &info, 8, 8, {order, n, 20}};
+        const lapack::BlockColumns columns{order, n, 20};
+        std::vector<lapack::LuStep<T>> steps(size_t(columns.panels()));
+        const lapack::LuBlocks<T> blocks{m, n, factors.data(), leading(m),  ipiv.data(), &info,
+                                         8, 8, columns,        steps.data()};
         EXPECT_TRUE(blocks.factor());
+        for (const auto& step : steps)
+            EXPECT_FALSE(step.multipliers.subtract_product(0, 0, 1, a.data(), m, nullptr, m)) << "still held";
         EXPECT_EQ(info, 0);
         expect_factors(m, n, factors, ipiv, a);
     }

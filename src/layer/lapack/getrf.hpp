@@ -4,6 +4,10 @@
 #include <vok/core_blas.h>
 #include <vok/core_lapack.h>
 
+#include <atomic>
+#include <memory>
+
+#include "core/lapack/packed_multipliers.hpp"
 #include "layer/lapack/panel_graph.hpp"
 
 namespace vok::lapack {
@@ -14,6 +18,18 @@ constexpr i64 getrf_nb(i64 order) { return order < 700 ? 48 : order < 2000 ? 64 
 // From this order on the panels are factored in blocks themselves, so that idle threads can help.
 constexpr i64 getrf_large = 5000, getrf_inner_nb = 16;
 
+// From this order on, a panel's multipliers are packed once for all products of its step.
+constexpr i64 getrf_packed_from = 3000;
+// Far blocks lag behind, so nearly all packed panels are held at once. Only the first ones, which serve the most
+// products, are packed: as many as fill this.
+constexpr i64 getrf_packed_bytes = i64(1) << 30;
+
+// They live until the last of these products is done.
+template <class T> struct LuStep {
+    core::PackedMultipliers<T> multipliers;
+    std::atomic<i64> columns_left;
+};
+
 template <class T> struct LuBlocks {
     i64 m, n;
     T* a;
@@ -23,6 +39,7 @@ template <class T> struct LuBlocks {
     i64 threads;
     i64 inner_nb;  // the width of the blocks within a panel, 0 for none
     BlockColumns columns;
+    LuStep<T>* steps = nullptr;  // one for each panel, or none: nothing is packed then
 
     T* at(i64 row, i64 column) const { return a + row + column * lda; }
 
@@ -33,13 +50,17 @@ template <class T> struct LuBlocks {
         core::laswp(width, at(0, c), lda, k + 1, below, ipiv, 1);
         core::trsm('L', 'L', 'N', 'U', depth, width, T(1), at(k, k), lda, at(k, c), lda);
         const auto multiply = [&](i64 first, i64 rows) {
-            core::gemm('N', 'N', rows, width, depth, T(-1), at(below + first, k), lda, at(k, c), lda, T(1),
-                       at(below + first, c), lda);
+            T* const product = at(below + first, c);
+            if (steps && steps[panel].multipliers.subtract_product(first, rows, width, at(k, c), lda, product, lda))
+                return;
+            core::gemm('N', 'N', rows, width, depth, T(-1), at(below + first, k), lda, at(k, c), lda, T(1), product,
+                       lda);
         };
         if (urgent)
-            in_row_slices(m - below, multiply);
+            in_row_slices(m - below, multiply, core::PackedMultipliers<T>::row_unit);
         else
             multiply(0, m - below);
+        if (steps && (steps[panel].columns_left -= width) == 0) steps[panel].multipliers = {};
     }
 
     void factor_panel(i64 panel) const
@@ -53,6 +74,11 @@ template <class T> struct LuBlocks {
             core::getrf(m - k, width, at(k, k), lda, ipiv + k, &zero_pivot);
         if (*info == 0 && zero_pivot > 0) *info = k + zero_pivot;
         for (i64 i = k; i < k + width; ++i) ipiv[i] += k;
+        if (const i64 next = k + width; steps && next < n) {
+            if (m * next <= getrf_packed_bytes / i64(sizeof(T)))
+                steps[panel].multipliers = {m - next, width, at(next, k), lda};
+            steps[panel].columns_left = n - next;
+        }
     }
 
     // The interchanges of all later panels, in the columns of this one.
@@ -87,8 +113,11 @@ template <class T> void getrf(i64 m, i64 n, T* a, i64 lda, i64* ipiv, i64* info)
     if (m < 1 || n < 1) return;
     const Crew crew(worthwhile_threads(getrf_threaded_from, m, n));
     const i64 order = std::min(m, n), inner_nb = order >= getrf_large ? getrf_inner_nb : 0;
-    if (crew.threads() < 2 ||
-        !LuBlocks<T>{m, n, a, lda, ipiv, info, crew.threads(), inner_nb, {order, n, getrf_nb(order)}}.factor())
+    if (crew.threads() < 2) return core::getrf(m, n, a, lda, ipiv, info);
+    const BlockColumns columns{order, n, getrf_nb(order)};
+    const std::unique_ptr<LuStep<T>[]> steps(order >= getrf_packed_from ? new (std::nothrow) LuStep<T>[columns.panels()]
+                                                                        : nullptr);
+    if (!LuBlocks<T>{m, n, a, lda, ipiv, info, crew.threads(), inner_nb, columns, steps.get()}.factor())
         core::getrf(m, n, a, lda, ipiv, info);
 }
 

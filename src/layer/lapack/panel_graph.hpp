@@ -43,10 +43,10 @@ inline i64 worthwhile_threads(i64 least, i64 m, i64 n)
 }
 
 // The work on the next panel holds up everybody who has nothing else to do. So it is cut into slices that
-// idle threads can take: body(first row, rows).
-template <class Body> void in_row_slices(i64 rows, const Body& body)
+// idle threads can take: body(first row, rows). Each begins at a multiple of the unit.
+template <class Body> void in_row_slices(i64 rows, const Body& body, i64 unit = 12)
 {
-    constexpr i64 slices = 4, unit = 12, worth_slicing = 512;
+    constexpr i64 slices = 4, worth_slicing = 512;
     run_parallel(rows < worth_slicing ? 1 : slices, [&](i64 slice) {
         if (rows < worth_slicing) return body(i64(0), rows);
         const Slice units = slice_even(ceil_div(rows, unit), slices, slice);
