@@ -160,6 +160,7 @@ template <class T, class I> struct Solver : Handle<I> {
 
     // For a factorization: the values, scaled, and the size up to which pivots are replaced.
     Entries<T, I> entries;
+    Array<T> scaled_values;  // behind `entries`, if there is a scaling
     Real<T> pivot_threshold = 0;
     CompressedSchur<T, I> compressed_schur;
 

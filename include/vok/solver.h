@@ -1,0 +1,134 @@
+/* The direct solver for sparse systems A x = b.
+ *
+ *   void* pt[64] = {0};
+ *   int32_t iparm[64] = {0}, one = 1, silent = 0, type = VOK_PDS_REAL_GENERAL, error;
+ *   int32_t phase = 13;  // analyse, factor and solve
+ *   vok_pds_lp64_vavoviv(pt, &one, &one, &type, &phase, &n, a, ia, ja, NULL, &one, iparm, &silent, b, x, &error);
+ *   phase = VOK_PDS_RELEASE;
+ *   vok_pds_lp64_vavoviv(pt, &one, &one, &type, &phase, &n, a, ia, ja, NULL, &one, iparm, &silent, b, x, &error);
+ *
+ * vok_pds_vavoviv takes 64-bit integers, vok_pds_lp64_vavoviv 32-bit ones.
+ *
+ *   pt            64 words that start as zeros. They hold one analysis and up to maxfct factors of its pattern; mnum,
+ *                 from 1 to maxfct, says which of them a call means. Calls on different pt may run at the same time.
+ *   mtype         one of the types below.
+ *   n, a, ia, ja  the matrix in compressed rows; it is only read. Columns come in any order, repeated entries are
+ *                 summed, diagonal entries may be missing. A factorization takes the pattern that was analysed, or
+ *                 part of it.
+ *   perm          marked or changed rows, see below.
+ *   nrhs, b, x    right-hand sides and solutions: two different arrays of nrhs columns.
+ *   msglvl        0 is silent, 1 prints times.
+ *   error         receives 0 or one of the errors below. A refused call may be repeated; a factorization that fails
+ *                 loses only its own factor.
+ *
+ * What a phase doesn't need is not read and may be null, and no pointer of the caller's is kept. n or nrhs = 0 is no
+ * error. The order and a factor in memory are the same to the bit on any number of threads.
+ *
+ * phase
+ *   11             analyses, and drops all factors. It reads a only for scaling and matching.
+ *   22             factors.
+ *   33             solves and refines. The solver has its own copy of the matrix that it factored.
+ *   12, 13, 23     run from the one to the other.
+ *   331, 332, 333  the forward, diagonal (a copy if there is none) and backward steps of a solve, unrefined. The x of
+ *                  each is the b of the next.
+ *   -1             frees all and zeroes pt; it reads nothing else and is always allowed.
+ *
+ * iparm has 64 entries, counted from 0 here. With iparm[0] = 0, those that have a default take it, whatever they hold;
+ * all others always count. Only those marked "out" are written, unlisted ones are ignored, and those marked A are
+ * fixed by the analysis.
+ *
+ *    1     the ordering: any value means nested dissection.
+ *    4     must be 0.
+ *    5     not 0: the solution is written over b, and x is work space. Else b is only read.
+ *    6     out: the steps of refinement.
+ *    7     the most steps of refinement; if negative, with residuals in higher precision. Default: 10 if pivots were
+ *          replaced, else 0.
+ *    8     k > 0: refinement stops at a backward error of 10^-k. Default: 0.
+ *    9     k: pivots up to 10^-k times the largest scaled entry are replaced, but not for types 2 and 4. Default, also
+ *          for 0: 13, in single precision 6.
+ *   10 A   1: scaling, 0: none. Default: 1, but 0 for types 2 and 4.
+ *   11     0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
+ *   12 A   1: a matching moves large entries to the diagonal, or pairs rows for 2x2 pivots (types -2, -4, 6).
+ *          Default as for 10. With marked rows or whole blocks there is neither scaling nor matching.
+ *   13     out: the pivots that were replaced.
+ *   20 A   types -2, -4, 6: 0 or 2 allow only 1x1 pivots, all else Bunch-Kaufman's. Default: 1.
+ *   21, 22 out, for types 2, -2, 4, -4: the positive and the negative pivots. Replaced ones count as neither.
+ *   23     out, with error -4: the failing row, from 1; 0 if it is unknown.
+ *   25     if negative, out of phase 33: max |r| / (|A| |x| + |b|), as the bits of a float.
+ *   26, 42 have no visible effect; the input is always checked.
+ *   27 A   1: a, b and x have single precision; 0: double.
+ *   30     1 to 3: a partial solve.
+ *   34 A   1: ia and ja count from 0; else from 1.
+ *   35 A   1 or 2: a Schur complement.
+ *   36 A   k >= 2: entries are whole k x k blocks, by columns, or by rows if iparm[34] = 1, and n counts block rows;
+ *          not with 30, 35 or 38. -p: a hint to group neighbouring rows that are p per cent alike.
+ *   38     1: changed rows; not with 30 or 35.
+ *   59 A   not 0: the factor lies in unlinked files in $TMPDIR, or else in /tmp.
+ *
+ * Marked rows. If iparm[30] or iparm[35] is not 0, the analysis reads n entries of perm: 1 marks a row, 0 doesn't.
+ * At least one is marked. Below, index 2 stands for the m marked rows and 1 for the others.
+ *
+ *   Partial solves are unrefined. With iparm[30] = 1 or 2, the unmarked rows of b count as 0 and are not read; with 1
+ *   or 3, only the marked rows of the solution are written. Each solve may choose from 0 to 3.
+ *
+ *   With iparm[35], phases 12 and 22 write S = A22 - A21 inv(A11) A12 to x: m x m by rows, both triangles, the marked
+ *   rows ascending; 13 and 23 are refused. 1 allows no solve. 2 also factors S: 33 works, 331 leaves
+ *   b2 - A21 inv(A11) b1 in the marked rows, 332 (or the caller) applies inv(S) to them, and 333 ends the solve.
+ *
+ * Changed rows. With iparm[38] = 1, phases 22 and 23 read perm: perm[0] is a count, and perm[1 + 2k] a row whose stored
+ * values have changed, always from 0. a is the whole new matrix, and the result is that of a full factorization. A
+ * count of 0 keeps the factor; if there is none, any other count factors all. */
+#ifndef VOK_SOLVER_H
+#define VOK_SOLVER_H
+
+#include <vok/rows/macros_begin.h>
+#include <vok/rows/signature.h>
+#include <vok/rows/solver_index_names.h>
+
+/* Types of matrices. Of symmetric and Hermitian ones only the upper triangle is passed. */
+enum {
+    VOK_PDS_REAL_SYMMETRIC_PATTERN = 1,
+    VOK_PDS_REAL_DEFINITE = 2,
+    VOK_PDS_REAL_INDEFINITE = -2,
+    VOK_PDS_REAL_GENERAL = 11,
+    VOK_PDS_COMPLEX_SYMMETRIC_PATTERN = 3,
+    VOK_PDS_HERMITIAN_DEFINITE = 4,
+    VOK_PDS_HERMITIAN_INDEFINITE = -4,
+    VOK_PDS_COMPLEX_SYMMETRIC = 6,
+    VOK_PDS_COMPLEX_GENERAL = 13
+};
+
+/* The phase that frees all. */
+enum { VOK_PDS_RELEASE = -1 };
+
+/* Errors. */
+enum {
+    /* A null pointer, a value that isn't listed, bad ia or ja, an entry below the diagonal of a triangle, a NaN or an
+     * infinity in a, n or mtype not as analysed, no analysis or factor to work on. */
+    VOK_PDS_BAD_ARGUMENT = -1,
+    VOK_PDS_NO_MEMORY = -2,
+    /* Types 2 and 4: not positive definite. Types 1, 3, 11 and 13: no full matching. Other singular matrices show in
+     * iparm[13]. */
+    VOK_PDS_SINGULAR = -4,
+    VOK_PDS_FILES_FAILED = -11,
+    /* The function given to vok_serv_set_progress asked to stop. */
+    VOK_PDS_STOPPED = -13
+};
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define ROUTINE(solver, result, name, ...) result VOK_INDEXED_##solver(name)(VOK_LIST(VALUES, __VA_ARGS__));
+#define VOK_INDEX_FILE <vok/rows/solver_entry.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#undef ROUTINE
+
+#ifdef __cplusplus
+}
+#endif
+
+#include <vok/rows/macros_end.h>
+
+#endif

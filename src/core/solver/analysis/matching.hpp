@@ -1,0 +1,213 @@
+// Large entries for the diagonal, and a scaling that makes them the largest of their rows and columns. All is done
+// on logarithms, so that the sizes of the entries may differ by any factor.
+#pragma once
+
+#include <cmath>
+#include <utility>
+
+#include "core/solver/analysis/pattern.hpp"
+
+namespace vok::solver {
+
+// The cost of an entry is -log2 of its size; that of a zero is infinite.
+template <class I> struct Costs {
+    Pattern<I> pattern;  // from 0
+    const double* cost;
+
+    template <class Visit> void for_row(i64 i, const Visit& visit) const
+    {
+        for (i64 p = pattern.first(i), end = pattern.first(i + 1); p < end; ++p)
+            if (cost[p] != INFINITY) visit(pattern.column[p], cost[p]);
+    }
+};
+
+// log2 of the factors for rows and columns.
+struct Exponents {
+    Array<double> row, column;
+};
+
+// Brings the largest entry of each row and column near 1. A symmetric matrix gets equal factors for both.
+template <class I> Exponents equilibrate(const Costs<I>& a)
+{
+    constexpr int most_sweeps = 16;  // each halves the error of the exponents
+    const i64 n = a.pattern.n;
+    Exponents e{Array<double>(n, 0.0), Array<double>(n, 0.0)}, least;
+    double error = INFINITY;
+    for (int sweep = 0; sweep < most_sweeps && error > 1; ++sweep) {
+        least.row.assign(n, INFINITY);
+        least.column.assign(n, INFINITY);
+        for (i64 i = 0; i < n; ++i)
+            a.for_row(i, [&](I j, double cost) {
+                const double scaled = cost - (e.row[i] + e.column[j]);
+                least.row[i] = std::min(least.row[i], scaled);
+                least.column[j] = std::min(least.column[j], scaled);
+            });
+        error = 0;
+        const auto step = [&](double& exponent, double cost) {
+            if (cost == INFINITY) return;
+            exponent += cost / 2;
+            error = std::max(error, std::abs(cost));
+        };
+        for (i64 i = 0; i < n; ++i) step(e.row[i], least.row[i]), step(e.column[i], least.column[i]);
+    }
+    return e;
+}
+
+// The matching of rows to columns with the largest product, by shortest augmenting paths. The dual variables are the
+// exponents: no entry costs less than those of its row and column together, and matched ones cost just that. Where
+// there is no full matching, as many rows as possible are matched and the exponents mean nothing.
+template <class I> class Matching {
+public:
+    Array<I> column_of, row_of;  // -1 if unmatched
+    Exponents exponents;
+
+    explicit Matching(const Costs<I>& a)
+        : column_of(a.pattern.n, -1), row_of(a.pattern.n, -1), exponents{}, a(a), n(a.pattern.n)
+    {
+        start_exponents();
+        for (i64 i = 0; i < n; ++i) match_cheaply(i, true);
+        for (i64 i = 0; i < n; ++i) match_cheaply(i, false);
+        for (i64 i = 0; i < n; ++i)
+            if (column_of[i] < 0) augment(I(i));
+    }
+
+    // -1 if the matching is full.
+    i64 first_unmatched_row() const
+    {
+        const i64 i = std::ranges::find(column_of, -1) - column_of.begin();
+        return i < n ? i : -1;
+    }
+
+private:
+    static constexpr double settled = -1;  // as a distance: no path can improve on it
+
+    double slack(i64 i, i64 j, double cost) const
+    {
+        return std::max(cost - exponents.row[i] - exponents.column[j], 0.0);
+    }
+
+    void start_exponents()
+    {
+        exponents = {Array<double>(n, INFINITY), Array<double>(n, INFINITY)};
+        auto& [row, column] = exponents;
+        for (i64 i = 0; i < n; ++i) {
+            a.for_row(i, [&](I, double cost) { row[i] = std::min(row[i], cost); });
+            a.for_row(i, [&](I j, double cost) { column[j] = std::min(column[j], cost - row[i]); });
+        }
+    }
+
+    // Among equals the diagonal goes first: it keeps what symmetry the pattern has.
+    void match_cheaply(i64 i, bool diagonal_only)
+    {
+        if (column_of[i] >= 0) return;
+        a.for_row(i, [&](I j, double cost) {
+            if (column_of[i] >= 0 || row_of[j] >= 0 || (diagonal_only && j != i) || slack(i, j, cost) > 0) return;
+            column_of[i] = j;
+            row_of[j] = I(i);
+        });
+    }
+
+    // Returns the nearest free column and its distance, or -1.
+    std::pair<I, double> search(I start)
+    {
+        I nearest = -1;
+        double bound = INFINITY;
+        const auto scan = [&](I i, double from) {
+            a.for_row(i, [&](I j, double cost) {
+                const double to = from + slack(i, j, cost);
+                if (to >= bound || to >= distance[j]) return;
+                if (distance[j] == INFINITY) reached.push_back(j);
+                distance[j] = to;
+                came_from[j] = i;
+                if (row_of[j] < 0) return void((nearest = j, bound = to));
+                heap.push_back({to, pushes++, j});
+                std::ranges::push_heap(heap, std::greater());
+            });
+        };
+        for (scan(start, 0); !heap.empty() && heap[0].distance < bound;) {
+            std::ranges::pop_heap(heap, std::greater());
+            const Candidate next = heap.back();
+            heap.pop_back();
+            if (distance[next.column] == settled) continue;
+            distance[next.column] = settled;
+            passed.push_back(next);
+            scan(row_of[next.column], next.distance);
+        }
+        return {nearest, bound};
+    }
+
+    void augment(I start)
+    {
+        if (distance.empty()) distance.assign(n, INFINITY), came_from.resize(n);
+        heap.clear(), passed.clear(), reached.clear();
+        const auto [free, length] = search(start);
+        // No later path can lead through the columns of a search that failed: they stay settled.
+        if (free < 0) return;
+        exponents.row[start] += length;
+        for (const Candidate& c : passed) {
+            exponents.column[c.column] -= length - c.distance;
+            exponents.row[row_of[c.column]] += length - c.distance;
+        }
+        for (I j = free; j >= 0;) {
+            row_of[j] = came_from[j];
+            std::swap(j, column_of[row_of[j]]);
+        }
+        for (const I j : reached) distance[j] = INFINITY;
+    }
+
+    struct Candidate {
+        double distance;
+        i64 age;  // equal distances are searched breadth first, which keeps the paths short
+        I column;
+        auto operator<=>(const Candidate&) const = default;
+    };
+
+    Costs<I> a;
+    i64 n;
+    Array<double> distance;
+    Array<I> came_from, reached;
+    Array<Candidate> heap, passed;
+    i64 pushes = 0;
+};
+
+// Rows of a symmetric matrix that are to be eliminated together, each next to one that it has an entry with.
+template <class I> struct PivotGroups {
+    Array<I> start, rows;
+
+    i64 count() const { return i64(start.size()) - 1; }
+    bool all_single() const { return start.empty() || count() == i64(rows.size()); }
+};
+
+// Cuts the cycles and paths of a matching into pairs. One of odd length leaves out the row with the best diagonal
+// entry; if none is fit for a pivot, a short one stays whole. diagonal(i) is the cost of the scaled entry.
+template <class I, class Diagonal> PivotGroups<I> pair_rows(const Matching<I>& matching, const Diagonal& diagonal)
+{
+    constexpr i64 longest_group = 15;
+    constexpr double highest_cost_of_a_pivot = 7;
+    const i64 n = i64(matching.column_of.size());
+    PivotGroups<I> groups{Array<I>(1, 0), {}};
+    Array<I>& rows = groups.rows;
+    rows.reserve(n);
+    Array<char> taken(n, 0);
+    const auto cut = [&](I from, bool cycle) {
+        const i64 first = i64(rows.size());
+        for (I i = from; i >= 0 && !taken[i]; i = matching.column_of[i]) taken[i] = 1, rows.push_back(i);
+        const i64 end = i64(rows.size());
+        i64 single = end;
+        if ((end - first) % 2) {
+            single = first;
+            for (i64 k = first; k < end; k += cycle ? 1 : 2)
+                if (diagonal(rows[k]) < diagonal(rows[single])) single = k;
+            if (end - first <= longest_group && diagonal(rows[single]) > highest_cost_of_a_pivot)
+                return groups.start.push_back(I(end));
+            if (cycle) std::rotate(rows.begin() + first, rows.begin() + std::exchange(single, first), rows.end());
+        }
+        for (i64 k = first; k < end;) groups.start.push_back(I(k += k == single ? 1 : 2));
+    };
+    for (i64 i = 0; i < n; ++i)
+        if (matching.row_of[i] < 0) cut(I(i), false);
+    for (i64 i = 0; i < n; ++i) cut(I(i), true);
+    return groups;
+}
+
+}  // namespace vok::solver

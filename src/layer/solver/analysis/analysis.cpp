@@ -1,0 +1,242 @@
+#include "layer/solver/analysis/analysis.hpp"
+
+#include <limits>
+
+#include "common/instances.hpp"
+#include "core/solver/analysis/matching.hpp"
+#include "layer/solver/analysis/blocks.hpp"
+#include "layer/solver/analysis/entry_maps.hpp"
+#include "layer/solver/analysis/graph.hpp"
+#include "layer/solver/analysis/structure.hpp"
+#include "layer/solver/ordering/nested_dissection.hpp"
+
+namespace vok::solver {
+
+namespace {
+
+// Scaling factors may use so much of the range of exponents; the rest is left for the right-hand sides.
+constexpr double usable_share_of_exponents = 0.75;
+
+// Where rows that are alike form longer runs than this, the hint to group them would make the factor dense.
+constexpr i64 widest_block = 128;
+
+// What the sizes of the entries suggest. All may be empty.
+template <class I> struct Balance {
+    Exponents exponents;
+    Array<I> match;         // unsymmetric types
+    PivotGroups<I> groups;  // the others
+    i64 unmatched_row = -1;
+};
+
+// The costs of both triangles.
+template <class I> void mirror_costs(const Pattern<I>& a, Array<double>& cost, Array<I>& start, Array<I>& column)
+{
+    symmetric_pattern(a, start, column);
+    Array<double> whole(column.size());
+    for_items(a.n, 4 * i64(whole.size()), [&](i64 i) {
+        for (i64 p = start[i]; p < start[i + 1]; ++p)
+            whole[p] = cost[a.find(std::min<i64>(i, column[p]), std::max<i64>(i, column[p]))];
+    });
+    cost.swap(whole);
+}
+
+// Rows and columns share the burden. Returns the largest exponent then.
+double centre(Exponents& e, bool symmetric)
+{
+    if (symmetric)
+        for (size_t i = 0; i < e.row.size(); ++i) e.row[i] = e.column[i] = (e.row[i] + e.column[i]) / 2;
+    const auto rows = std::ranges::minmax(e.row), columns = std::ranges::minmax(e.column);
+    const double up = std::max(rows.max, -columns.min), down = std::max(columns.max, -rows.min);
+    for (double& exponent : e.row) exponent -= (up - down) / 2;
+    for (double& exponent : e.column) exponent += (up - down) / 2;
+    return (up + down) / 2;
+}
+
+template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<double> cost, double largest_exponent)
+{
+    Array<I> start, column;
+    if (!h.unsym) {
+        mirror_costs(a, cost, start, column);
+        a = pattern_of(start, column);
+    }
+    const Costs<I> costs{a, cost.data()};
+    Balance<I> result;
+    Exponents& e = result.exponents;
+    if (h.iparm[parameter::matching] == 0) {
+        centre(e = equilibrate(costs), false);
+        return result;
+    }
+    Matching<I> matching(costs);
+    const i64 unmatched = matching.first_unmatched_row();
+    if (h.unsym && unmatched >= 0) return {{}, {}, {}, unmatched};
+    // The matching's exponents can grow along a chain of rows, far beyond the sizes of the entries.
+    e = std::move(matching.exponents);
+    if (unmatched >= 0 || centre(e, !h.unsym) > largest_exponent) centre(e = equilibrate(costs), false);
+    if (!h.unsym)
+        result.groups = pair_rows(matching, [&](I i) { return cost[a.find(i, i)] - 2 * e.row[i]; });
+    else if (!std::ranges::is_sorted(matching.row_of))
+        result.match = std::move(matching.row_of);
+    return result;
+}
+
+template <class I>
+void dissect(const Array<I>& start, const Array<I>& neighbours, const Array<I>& weights, Array<I>& perm)
+{
+    const i64 n = i64(start.size()) - 1;
+    Array<I> iperm(n);
+    perm.resize(n);
+    const Adjacency<I, I> graph{n, start.data(), neighbours.data(), weights.empty() ? nullptr : weights.data()};
+    nested_dissection(graph, OrderingOptions{}, perm.data(), iperm.data());
+}
+
+template <class I> Array<I> lengths(const Array<I>& start)
+{
+    Array<I> length(std::max<size_t>(start.size(), 1) - 1);
+    for (size_t i = 0; i < length.size(); ++i) length[i] = start[i + 1] - start[i];
+    return length;
+}
+
+// Each group is ordered as one vertex. Returns which positions are glued to the next.
+template <class I> Array<char> order_groups(Handle<I>& h, const PivotGroups<I>& groups)
+{
+    const Pattern<I> members = pattern_of(groups.start, groups.rows);
+    Array<I> group_of(h.n), start, neighbours, perm;
+    for (I g = 0; g < members.n; ++g)
+        for (const I row : members.row(g)) group_of[row] = g;
+    MemoryAccount uncounted;
+    pattern_of_groups(
+        pattern_of(h.xadj, h.adjncy), members.n, [&](I g) { return members.row(g); }, group_of.data(), false, start,
+        neighbours, uncounted);
+    dissect(start, neighbours, lengths(groups.start), perm);
+    Array<char> glued(h.n, 1);
+    for (const I g : perm) {
+        h.new_to_old.insert(h.new_to_old.end(), members.row(g).begin(), members.row(g).end());
+        glued[h.new_to_old.size() - 1] = 0;
+    }
+    return glued;
+}
+
+// The marked vertices and the others are ordered each for themselves. Returns the number of marked ones.
+template <class I> i64 order_marked_last(Handle<I>& h)
+{
+    const auto marked = [&](i64 vertex) {
+        return h.row_select[h.block_start.empty() ? vertex : h.block_start[vertex]] == 1;
+    };
+    const Pattern<I> graph = pattern_of(h.xadj, h.adjncy);
+    const auto for_alike = [&](i64 i, const auto& visit) {
+        for (const I j : graph.row(i))
+            if (marked(j) == marked(i)) visit(j);
+    };
+    Array<I> start, neighbours, perm;
+    MemoryAccount uncounted;
+    collect_rows(graph.n, graph.entries(), for_alike, start, neighbours, uncounted);
+    dissect(start, neighbours, lengths(h.block_start), perm);
+    list_by_key(
+        h.n, 2, [&](i64 position) { return marked(perm[position]); }, start, h.new_to_old);
+    for (I& position : h.new_to_old) position = perm[position];
+    if (h.iparm[parameter::schur] != 0) std::sort(h.new_to_old.begin() + start[1], h.new_to_old.end());
+    return h.n - start[1];
+}
+
+// Follows the hint to group rows, where it helps; then returns the graph of the rows.
+template <class I> void group_if_narrow(Handle<I>& h, Array<I>& row_start, Array<I>& row_neighbours)
+{
+    row_start = h.xadj, row_neighbours = h.adjncy;
+    if (group_rows(h) != status::ok) throw std::bad_alloc();
+    if (std::ranges::max(lengths(h.block_start)) <= widest_block) return;
+    h.n = h.orig_n;
+    h.memory.release(h.block_start);
+    h.xadj = row_start, h.adjncy = row_neighbours;
+}
+
+template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& groups)
+{
+    StructureOptions options;
+    options.block = std::max<i64>(h.iparm[parameter::blocks], 1);
+    options.postorder = h.iparm[parameter::out_of_core] != 0;
+    Array<char> glued;
+    if (h.row_select)
+        options.marked = order_marked_last(h);
+    else if (!groups.all_single())
+        options.glued = glued = order_groups(h, groups);
+    else
+        dissect(h.xadj, h.adjncy, lengths(h.block_start), h.new_to_old);
+    h.old_to_new.resize(h.n);
+    for_items(h.n, h.n, [&](i64 j) { h.old_to_new[h.new_to_old[j]] = I(j); });
+    build_structure(h, options);
+}
+
+// The graph is that of A with its rows matched.
+template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const Balance<I>& balance)
+{
+    const Array<I>& match = balance.match;
+    Array<I> start, column, row_start, row_neighbours;
+    if (!match.empty()) {
+        const auto for_row = [&](i64 i, const auto& visit) { std::ranges::for_each(a.row(match[i]), visit); };
+        MemoryAccount uncounted;
+        collect_rows(a.n, a.entries(), for_row, start, column, uncounted);
+    }
+    h.n = h.orig_n = a.n;
+    h.ia = match.empty() ? a.start : start.data();
+    h.ja = match.empty() ? a.column : column.data();
+    create_graph(h);
+    h.memory.release(h.tia), h.memory.release(h.tja);
+    if (h.iparm[parameter::blocks] < 0 && balance.groups.all_single()) group_if_narrow(h, row_start, row_neighbours);
+    h.ia = a.start, h.ja = a.column;
+
+    order_and_build(h, balance.groups);
+
+    Symbolic<I>& symbolic = h.symbolic;
+    const bool grouped = !h.block_start.empty();
+    const Order<I> order = grouped ? Order<I>{symbolic.perm.data(), symbolic.iperm.data()}
+                                   : Order<I>{h.new_to_old.data(), h.old_to_new.data()};
+    map_entries(symbolic, a, order, grouped ? pattern_of(row_start, row_neighbours) : pattern_of(h.xadj, h.adjncy),
+                match.empty() ? nullptr : match.data());
+    h.row_select = nullptr;
+    for (Array<I>* done : {&h.xadj, &h.adjncy, &h.full_ptr, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
+        h.memory.release(*done);
+}
+
+}  // namespace
+
+template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
+{
+    using R = Real<T>;
+    constexpr double largest_exponent = usable_share_of_exponents * std::numeric_limits<R>::max_exponent;
+    const Pattern<I> a = pattern_of(solver.start, solver.column);
+    solver.unsym = solver.kind().has_upper();
+    solver.step_threads = vok_serv_get_max_threads();
+    Balance<I> found;
+    if (analysis_reads_values(solver)) {
+        Array<double> cost(a.entries());
+        // Halved, because the modulus of finite parts may overflow.
+        const auto cost_of = [](T v) {
+            return std::isinf(std::abs(v)) ? -1 - std::log2(double(std::abs(v / R(2))))
+                                           : -std::log2(double(std::abs(v)));
+        };
+        for_items(a.entries(), 4 * a.entries(), [&](i64 p) { cost[p] = cost_of(values[p]); });
+        found = balance(solver, a, std::move(cost), largest_exponent);
+        if (found.unmatched_row >= 0) return found.unmatched_row;
+    }
+    analyse_pattern(solver, a, found);
+
+    solver.match = std::move(found.match);
+    solver.inverse_match.resize(solver.match.size());
+    for (size_t i = 0; i < solver.match.size(); ++i) solver.inverse_match[solver.match[i]] = I(i);
+    if (solver.iparm[parameter::scaling] == 0) return -1;
+    // Powers of two change no digit.
+    const auto factor = [&](double exponent) {
+        return std::ldexp(R(1), int(std::rint(std::clamp(exponent, -largest_exponent, largest_exponent))));
+    };
+    solver.scaling.resize(2 * a.n);
+    for_items(a.n, 8 * a.n, [&](i64 i) {
+        solver.scaling[i] = factor(found.exponents.column[i]);
+        solver.scaling[a.n + i] = factor(found.exponents.row[i]);
+    });
+    return -1;
+}
+
+#define ANALYSE(T, I) template i64 analyse(Solver<T, I>&, const T*);
+VOK_EACH_VALUE_AND_INDEX(ANALYSE)
+
+}  // namespace vok::solver

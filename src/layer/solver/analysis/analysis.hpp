@@ -1,0 +1,20 @@
+// The analysis of the direct solver: matching and scaling, the order, the structure of the factor.
+#pragma once
+
+#include "core/solver/handle.hpp"
+
+namespace vok::solver {
+
+// Whether the analysis needs the values of the matrix.
+template <class I> bool analysis_reads_values(const Handle<I>& handle)
+{
+    return handle.iparm[parameter::scaling] != 0 || handle.iparm[parameter::matching] != 0;
+}
+
+// Fills `symbolic`, `match` and `scaling` of a fresh solver that has matrix_type, iparm, start and column, and
+// row_select if iparm asks for marks. Neither marks nor fixed blocks go with scaling or matching. `values` lie in the
+// places of `column`. Returns -1, or a row that shows an unsymmetric matrix to have no full matching. Throws
+// std::bad_alloc.
+template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values);
+
+}  // namespace vok::solver

@@ -1,0 +1,154 @@
+// From the pattern of a matrix to its graph and its whole rows.
+#include "layer/solver/analysis/graph.hpp"
+
+#include <vok/solver_analysis.h>
+
+namespace vok::solver {
+
+namespace {
+
+// Rows that are longer than this on average are worth a table of their places, which lets threads copy them.
+constexpr double long_rows_above = 6;
+
+// The first part of a triangle has the longer rows.
+constexpr float first_part_of_a_triangle = 0.48f;
+
+template <class I> void create_full_rows(Handle<I>& h)
+{
+    // Rows may not have been grouped.
+    const bool grouped = !h.orig_full_ptr.empty();
+    const i64 n = grouped ? h.orig_n : h.n;
+    const Pattern<I> a{n, h.ia, h.ja}, transposed{n, h.tia.data(), h.tja.data()};
+    const Pattern<I> whole{n, grouped ? h.orig_full_ptr.data() : h.full_ptr.data()};
+    const auto copy_row = [&](i64 i, I* to) {
+        if (!h.unsym) {
+            to = std::ranges::remove_copy(transposed.row(i), to, I(i)).out;
+            if (a.find(i, i) < 0) *to++ = I(i);
+        }
+        return std::ranges::copy(a.row(i), to).out;
+    };
+
+    h.memory.obtain(h.full_ja, whole.entries());
+    I* next = h.full_ja.data();
+    if (double(whole.entries()) <= long_rows_above * double(n)) {
+        for (i64 j = 0; j < n; ++j) next = copy_row(h.row_order[j], next);
+        return;
+    }
+    Array<I> offsets;
+    h.memory.obtain(offsets, n + 1);
+    for (i64 j = 0; j < n; ++j) offsets[j + 1] = I(whole.length(h.row_order[j]));
+    lengths_to_starts(offsets.data(), n);
+    for_items(n, whole.entries(), [&](i64 j) { copy_row(h.row_order[j], next + offsets[j]); });
+    h.memory.release(offsets);
+}
+
+// All numbers count from 1.
+template <class I> void adjacency_of_whole(const Pattern<I>& a, I* start, I* neighbours)
+{
+    start[0] = 1;
+    for (i64 i = 0; i < a.n; ++i)
+        start[i + 1] = I(std::ranges::remove_copy(a.row(i), neighbours + start[i] - 1, I(i + 1)).out - neighbours + 1);
+}
+
+template <class I> void adjacency_of_triangle(const Pattern<I>& a, bool one_pass, I* start, I* neighbours, I* work)
+{
+    const auto for_edges = [&](i64 first, i64 end, const auto& visit) {
+        for (i64 i = first; i < end; ++i)
+            for (const I j : a.row(i))
+                if (j != i + 1) visit(i, j - 1), visit(j - 1, i);
+    };
+    const auto fill = [&](i64 first, i64 end, I* next) {
+        for_edges(first, end, [&](i64 from, i64 to) { neighbours[next[from]++ - 1] = I(to + 1); });
+    };
+    const i64 n = a.n, seam = std::max<i64>(i64(float(n) * first_part_of_a_triangle), 1) - 1;
+    std::fill_n(start, n + 1, I(0));
+    for_edges(0, seam, [&](i64 from, i64) { ++start[from + 1]; });
+    if (!one_pass) std::copy_n(start + 1, n, work + n + 1);
+    for_edges(seam, n, [&](i64 from, i64) { ++start[from + 1]; });
+    lengths_to_starts(start, n, 1);
+    if (one_pass) {
+        fill(0, n, start);
+        std::shift_right(start, start + n + 1, 1);
+        start[0] = 1;
+        return;
+    }
+    // The second part writes behind what the first puts into the same row.
+    I* const next[] = {work, work + n + 1};
+    for (i64 i = 0; i < n; ++i) next[0][i] = start[i], next[1][i] += start[i];
+    const i64 bounds[] = {0, seam, n};
+    for_items(2, a.entries(), [&](i64 part) { fill(bounds[part], bounds[part + 1], next[part]); });
+}
+
+template <class I>
+void adjacency(const Pattern<I>& a, bool triangle, const I* one_pass, I* start, I* neighbours, I* work)
+{
+    if (triangle)
+        adjacency_of_triangle(a, *one_pass != 0, start, neighbours, work);
+    else
+        adjacency_of_whole(a, start, neighbours);
+}
+
+}  // namespace
+
+template <class I> void symmetric_pattern(const Pattern<I>& a, Array<I>& start, Array<I>& column)
+{
+    Array<I> t_start(a.n + 1), t_column(a.entries());
+    transpose(a, t_start.data(), t_column.data());
+    const Pattern<I> transposed{a.n, t_start.data(), t_column.data(), a.base};
+    const auto for_row = [&](i64 i, const auto& visit) {
+        for_union(transposed.row(i), a.row(i), [&](I j) { visit(I(j - a.base)); });
+    };
+    MemoryAccount uncounted;
+    collect_rows(a.n, 2 * a.entries(), for_row, start, column, uncounted);
+}
+
+template <class I> void create_graph(Handle<I>& h)
+{
+    const Pattern<I> a{h.n, h.ia, h.ja};
+    h.memory.obtain(h.tia, a.n + 1);
+    h.memory.obtain(h.tja, a.entries());
+    transpose(a, h.tia.data(), h.tja.data());
+    const Pattern<I> transposed = pattern_of(h.tia, h.tja);
+    const auto for_neighbours = [&](i64 i, const auto& visit) {
+        for_union(transposed.row(i), a.row(i), [&](I j) {
+            if (j != i) visit(j);
+        });
+    };
+    collect_rows(a.n, 2 * a.entries(), for_neighbours, h.xadj, h.adjncy, h.memory);
+    h.graph_nnz = h.unsym ? a.entries() - a.n : h.xadj[a.n];
+    h.memory.obtain(h.full_ptr, a.n + 1);
+    for (i64 i = 0; i <= a.n; ++i) h.full_ptr[i] = h.unsym ? h.ia[i] : I(h.xadj[i] + i);
+}
+
+template void symmetric_pattern(const Pattern<i32>&, Array<i32>&, Array<i32>&);
+template void symmetric_pattern(const Pattern<i64>&, Array<i64>&, Array<i64>&);
+template void create_graph(Handle<i32>&);
+template void create_graph(Handle<i64>&);
+
+}  // namespace vok::solver
+
+using namespace vok::solver;
+
+#define STEPS(copy, I)                                                     \
+    int32_t vok_pds_##copy##pds_create_pattern_for_metis_omp(void* handle) \
+    {                                                                      \
+        return status_of_step<I>(handle, create_graph<I>);                 \
+    }                                                                      \
+    int32_t vok_pds_##copy##pds_create_full_ja_omp(void* handle)           \
+    {                                                                      \
+        return status_of_step<I>(handle, create_full_rows<I>);             \
+    }
+STEPS(, int64_t)
+STEPS(sp_, int64_t)
+STEPS(lp64_, int32_t)
+STEPS(lp64_sp_, int32_t)
+
+#define ADJACENCY(width, I)                                                                                        \
+    void vok_pds_##width##ladj_mod_vavoviv(const I* n, const void*, const void*, const void*, const I* one_pass,   \
+                                           const I* ia, const I* ja, const void*, I* adj_ptr, I* adj_ind, I* work, \
+                                           const I* mode)                                                          \
+    {                                                                                                              \
+        adjacency<I>({*n, ia, ja, 1}, *mode == 1, one_pass, adj_ptr, adj_ind, work);                               \
+    }
+ADJACENCY(, int64_t)
+ADJACENCY(lp64_, int32_t)

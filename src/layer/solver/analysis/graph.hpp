@@ -1,0 +1,44 @@
+// The pattern of A + A^T, and the steps on a handle that make it.
+#pragma once
+
+#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/handle.hpp"
+#include "layer/solver/analysis/slices.hpp"
+
+namespace vok::solver {
+
+// Makes compressed rows, from 0, out of for_row(i, visit), which calls visit(column) for each entry of row i and is
+// asked twice. The arrays count in `memory`.
+template <class I, class ForRow>
+void collect_rows(i64 n, i64 entries, const ForRow& for_row, Array<I>& start, Array<I>& column, MemoryAccount& memory)
+{
+    memory.obtain(start, n + 1);
+    for_items(n, entries, [&](i64 i) {
+        I length = 0;
+        for_row(i, [&](I) { ++length; });
+        start[i + 1] = length;
+    });
+    lengths_to_starts(start.data(), n);
+    memory.obtain(column, start[n]);
+    for_items(n, entries, [&](i64 i) {
+        I* next = column.data() + start[i];
+        for_row(i, [&](I j) { *next++ = j; });
+    });
+}
+
+// The pattern of A + A^T, from 0, with the diagonal entries that A has. Columns ascend in both.
+template <class I> void symmetric_pattern(const Pattern<I>& a, Array<I>& start, Array<I>& column);
+
+// Makes tia, tja, the graph and full_ptr out of ia and ja.
+template <class I> void create_graph(Handle<I>& handle);
+
+// Runs a step on the handle of an exported call.
+template <class I, class Step> i32 status_of_step(void* handle, const Step& step)
+try {
+    step(*static_cast<Handle<I>*>(handle));
+    return status::ok;
+} catch (const std::bad_alloc&) {
+    return status::no_memory;
+}
+
+}  // namespace vok::solver

@@ -1,0 +1,252 @@
+// Supernodes are found and numbered, cut into panels, and given their lists and places.
+#include "layer/solver/analysis/structure.hpp"
+
+#include "core/solver/analysis/row_lists.hpp"
+#include "core/solver/analysis/schedule.hpp"
+#include "core/solver/analysis/tree_split.hpp"
+#include "layer/solver/analysis/slices.hpp"
+
+namespace vok::solver {
+
+namespace {
+
+// The widest supernodes hold most of the work, and their panels must keep all cores busy.
+constexpr i64 widest_panel = 128, panel_unit = 8;
+
+// The leaves of the tree table follow the size of the factor, not the threads: they decide the order of the sums.
+constexpr double entries_per_leaf = 25'000;
+constexpr i64 most_leaves = 32;
+
+template <class I> class StructureBuilder {
+public:
+    StructureBuilder(Handle<I>& handle, const StructureOptions& options)
+        : h(handle), to(handle.symbolic), options(options)
+    {
+    }
+
+    void build()
+    {
+        to.nodes = h.n;
+        to.block = options.block;
+        to.marked = options.marked;
+        renumber(partition());
+        expand_order();
+        cut_panels();
+        place_values();
+        list_rows();
+        measure();
+        to.schedule = order_queue(to, link_supernodes(to), vok_serv_get_max_threads());
+    }
+
+private:
+    OrderedGraph<I> graph() const { return {pattern_of(h.xadj, h.adjncy), {h.new_to_old.data(), h.old_to_new.data()}}; }
+    bool variable() const { return !h.block_start.empty(); }
+    i64 first_row(i64 vertex) const { return variable() ? h.block_start[vertex] : vertex * options.block; }
+    i64 width_at(i64 position) const
+    {
+        return first_row(h.new_to_old[position] + 1) - first_row(h.new_to_old[position]);
+    }
+
+    Partition<I> partition() const
+    {
+        const Array<I> parent = elimination_tree(graph()), counts = column_counts(graph(), parent);
+        Array<I> widths(h.n);
+        for_items(h.n, h.n, [&](i64 j) { widths[j] = I(width_at(j)); });
+        return find_supernodes<I>({parent, counts, h.n - options.marked, widths, options.glued});
+    }
+
+    i64 leaves_for(const Partition<I>& partition) const
+    {
+        double entries = 0;
+        for (const Supernode<I>& s : partition.supernodes)
+            entries += s.entries() * std::pow(double(s.columns) / double(s.nodes), 2);
+        const double wanted = options.postorder ? 1 : std::clamp(entries / entries_per_leaf, 1.0, double(most_leaves));
+        return i64(std::bit_floor(uint64_t(wanted)));
+    }
+
+    // Supernodes get the order of the tree table, and their columns come together.
+    void renumber(const Partition<I>& partition)
+    {
+        const i64 n = i64(partition.supernodes.size());
+        to.leaves = leaves_for(partition);
+        TreeSplit<I> split(partition.supernodes, first_marked_supernode(partition, h.n - options.marked), to.leaves);
+        node_start = std::move(split.node_start);
+        Array<I> number(n), positions;
+        for (i64 s = 0; s < n; ++s) number[split.sequence[s]] = I(s);
+        whole.resize(n);
+        for_items(n, 4 * n, [&](i64 s) {
+            whole[s] = partition.supernodes[split.sequence[s]];
+            if (whole[s].parent >= 0) whole[s].parent = number[whole[s].parent];
+        });
+        list_by_key(
+            h.n, n, [&](i64 j) { return number[partition.of_node[j]]; }, whole_first, positions);
+
+        glued.resize(options.glued.size());
+        for_items(h.n, 2 * h.n, [&](i64 j) {
+            if (!glued.empty()) glued[j] = options.glued[positions[j]];
+            positions[j] = h.new_to_old[positions[j]];
+            h.old_to_new[positions[j]] = I(j);
+        });
+        h.new_to_old.swap(positions);
+    }
+
+    void expand_order()
+    {
+        if (variable()) {
+            to.vb_row.resize(h.n + 1);
+            for (i64 j = 0; j < h.n; ++j) to.vb_row[j + 1] = width_at(j);
+            lengths_to_starts(to.vb_row.data(), h.n, 1);
+        }
+        to.perm.resize(first_row(h.n));
+        to.iperm.resize(first_row(h.n));
+        const Structure<I> structure = to.structure();
+        for_items(h.n, 2 * to.order(), [&](i64 j) {
+            for (i64 k = structure.row_of(j), row = first_row(h.new_to_old[j]); k < structure.row_of(j + 1); ++k, ++row)
+                to.perm[k] = I(row), to.iperm[row] = I(k);
+        });
+    }
+
+    // From here on the panels are the supernodes.
+    void cut_panels()
+    {
+        const Structure<I> structure = to.structure();
+        const i64 n = i64(whole.size());
+        first_panel.resize(n + 1);
+        to.row_ptr.assign(1, 1);
+        for (i64 s = 0; s < n; ++s) {
+            first_panel[s] = I(to.sn_first.size());
+            const i64 end = whole_first[s + 1];
+            for (i64 j = whole_first[s]; j < end;) {
+                to.sn_first.push_back(I(j + 1));
+                to.row_ptr.push_back(to.row_ptr.back() + end - j + whole[s].below);
+                j = panel_end(structure, j, end);
+            }
+        }
+        to.supernodes = first_panel[n] = I(to.sn_first.size());
+        to.sn_first.push_back(I(h.n + 1));
+        Array<I> panel_start(node_start);
+        for (I& s : panel_start) s = first_panel[s];
+        to.tree_table = tree_table(panel_start, to.leaves);
+    }
+
+    // The first of equal panels for the nodes first to end - 1.
+    i64 panel_end(const Structure<I>& structure, i64 first, i64 end) const
+    {
+        const i64 top = structure.row_of(first), columns = structure.row_of(end) - top;
+        if (columns <= widest_panel) return end;
+        const i64 width = panel_unit * ceil_div(columns, panel_unit * ceil_div(columns, widest_panel));
+        i64 j = first + 1;
+        while (j < end && (structure.row_of(j + 1) - top <= width || (!glued.empty() && glued[j - 1]))) ++j;
+        return j;
+    }
+
+    void place_values()
+    {
+        const bool has_upper = h.unsym;
+        to.sn_of_col.resize(h.n);
+        to.l_ptr.resize(h.n + 1);
+        to.u_ptr.resize(has_upper ? h.n + 1 : 0);
+        for_items(to.supernodes, 2 * h.n, [&](i64 s) {
+            const i64 first = to.sn_first[s] - 1, end = to.sn_first[s + 1] - 1,
+                      length = to.row_ptr[s + 1] - to.row_ptr[s];
+            for (i64 j = first; j < end; ++j) {
+                to.sn_of_col[j] = I(s + 1);
+                to.l_ptr[j + 1] = length;
+                if (has_upper) to.u_ptr[j + 1] = length - (end - first);
+            }
+        });
+        lengths_to_starts(to.l_ptr.data(), h.n, 1);
+        if (has_upper) lengths_to_starts(to.u_ptr.data(), h.n, 1);
+    }
+
+    // With variable blocks, the places of the values follow from the lists.
+    void place_variable_blocks()
+    {
+        const Structure<I> structure = to.structure();
+        to.vb_val.resize(h.n + 1);
+        for_items(to.supernodes, i64(to.rows.size()), [&](i64 s) {
+            const i64 first = structure.first_node(s), end = structure.first_node(s + 1);
+            i64 height = 0;
+            for (const I node : structure.list(s)) height += structure.rows_in(node - 1);
+            const i64 below = height - (structure.row_of(end) - structure.row_of(first));
+            for (i64 j = first; j < end; ++j) {
+                to.vb_val[j + 1] = height * structure.rows_in(j);
+                if (h.unsym) to.u_ptr[j + 1] = below * structure.rows_in(j);
+            }
+        });
+        lengths_to_starts(to.vb_val.data(), h.n, 1);
+        if (h.unsym) lengths_to_starts(to.u_ptr.data(), h.n, 1);
+    }
+
+    // The nodes of a level of the tree table need only those below them.
+    void list_rows()
+    {
+        const i64 n = i64(whole.size());
+        Array<I> child_start, children;
+        list_by_key(
+            n, n, [&](i64 s) { return whole[s].parent; }, child_start, children);
+        to.rows.resize(to.row_ptr.back() - 1);
+        to.parent.resize(to.supernodes);
+        for (i64 level = 0; to.leaves >> level > 0; ++level)
+            run_parallel(to.leaves >> level, [&](i64 in_level) {
+                const i64 node = tree_node(to.leaves, level, in_level);
+                ListMerger<I> merger;
+                for (i64 s = node_start[node]; s < node_start[node + 1]; ++s)
+                    list_rows_of(s, pattern_of(child_start, children).row(s), merger);
+            });
+        if (variable()) place_variable_blocks();
+    }
+
+    void list_rows_of(i64 s, std::span<const I> children, ListMerger<I>& merger)
+    {
+        const Structure<I> structure = to.structure();
+        const I first = whole_first[s], end = whole_first[s + 1];
+        merger.clear(end);
+        for (i64 j = first; j < end; ++j) graph().for_neighbours(j, [&](i64 i) { merger.add(I(i + 1)); });
+        for (const I child : children) merger.add(structure.list_below(first_panel[child + 1] - 1));
+        I* const list = to.rows.data() + to.row_ptr[first_panel[s]] - 1;
+        std::iota(list, list + (end - first), I(first + 1));
+        I* const list_end = merger.write(list + (end - first));
+        for (i64 panel = first_panel[s]; panel < first_panel[s + 1]; ++panel) {
+            const i64 skipped = structure.first_node(panel) - first;
+            if (skipped > 0) std::copy(list + skipped, list_end, to.rows.data() + to.row_ptr[panel] - 1);
+            const std::span<const I> below = structure.list_below(panel);
+            to.parent[panel] = below.empty() ? 0 : to.sn_of_col[below[0] - 1];
+        }
+    }
+
+    void measure()
+    {
+        const Structure<I> structure = to.structure();
+        for (i64 s = 0; s < to.supernodes; ++s) {
+            const Shape shape = structure.shape(s);
+            to.widest = std::max(to.widest, shape.width);
+            to.tallest = std::max(to.tallest, shape.height);
+            to.total_work += shape.width * shape.height;
+            const double width = double(shape.width), height = double(shape.height), below = height - width;
+            to.operations += (h.unsym ? 2 : 1) * width * (width * width / 3 + below * height);
+        }
+    }
+
+    Handle<I>& h;
+    Symbolic<I>& to;
+    const StructureOptions& options;
+
+    // The supernodes before they are cut, in the factor's order.
+    Array<Supernode<I>> whole;
+    Array<I> whole_first, first_panel;
+    Array<I> node_start;  // of the tree table's nodes among them
+    Array<char> glued;
+};
+
+}  // namespace
+
+template <class I> void build_structure(Handle<I>& handle, const StructureOptions& options)
+{
+    StructureBuilder<I>(handle, options).build();
+}
+
+template void build_structure(Handle<i32>&, const StructureOptions&);
+template void build_structure(Handle<i64>&, const StructureOptions&);
+
+}  // namespace vok::solver

@@ -1,0 +1,19 @@
+// From an ordered graph to the structure of its factor.
+#pragma once
+
+#include "core/solver/handle.hpp"
+
+namespace vok::solver {
+
+struct StructureOptions {
+    i64 block = 1;                // rows of each vertex, unless the handle has block_start
+    i64 marked = 0;               // vertices at the end of the order
+    std::span<const char> glued;  // by position: 1 where a vertex must share a panel with the next; or empty
+    bool postorder = false;       // the tree table has one leaf, so that every subtree is a range of supernodes
+};
+
+// Makes all of handle.symbolic but the entry maps, out of the handle's graph and order. The order is changed to that
+// of the factor's nodes, which has the same fill.
+template <class I> void build_structure(Handle<I>& handle, const StructureOptions& options);
+
+}  // namespace vok::solver

@@ -1,0 +1,242 @@
+// Sparse systems of all nine types, and a caller of the solver's entry. Tests hold all values as double complex
+// numbers; types, precisions and index widths are chosen at run time.
+#pragma once
+
+#include <vok/solver.h>
+
+#include <algorithm>
+#include <map>
+
+#include "core/solver/handle.hpp"
+#include "values.hpp"
+
+namespace vok::test {
+
+using Number = std::complex<double>;
+using Numbers = std::vector<Number>;
+
+constexpr int matrix_types[] = {2, -2, 1, 11, 4, -4, 6, 3, 13};
+
+constexpr bool has_complex_values(int type) { return type == 3 || type == 4 || type == -4 || type == 6 || type == 13; }
+constexpr bool passes_triangle(int type) { return type % 2 == 0; }
+constexpr bool is_definite(int type) { return type == 2 || type == 4; }
+
+// Holds both triangles, whatever its type.
+struct SparseMatrix {
+    int type = 11;
+    std::vector<std::map<i64, Number>> rows;
+
+    i64 n() const { return i64(rows.size()); }
+
+    // Sets the mirror image too where the type has one.
+    void set(i64 i, i64 j, Number value)
+    {
+        const bool hermitian = std::abs(type) == 4;
+        if (!has_complex_values(type) || (hermitian && i == j)) value = value.real();
+        rows[i][j] = value;
+        if (passes_triangle(type)) rows[j][i] = hermitian ? std::conj(value) : value;
+    }
+
+    // `operation` counts as iparm[11]. With `sizes`, gives |A| |x|.
+    Numbers times(const Numbers& x, int operation = 0, bool sizes = false) const
+    {
+        Numbers y(x.size());
+        for (size_t column = 0; column < x.size(); column += rows.size())
+            for (i64 i = 0; i < n(); ++i)
+                for (const auto& [j, value] : rows[i]) {
+                    const Number term = (operation == 1 ? std::conj(value) : value) * x[column + (operation ? i : j)];
+                    y[column + (operation ? j : i)] += sizes ? std::abs(term) : term;
+                }
+        return y;
+    }
+
+    // By columns.
+    Numbers dense() const
+    {
+        Numbers a(n() * n());
+        for (i64 i = 0; i < n(); ++i)
+            for (const auto& [j, value] : rows[i]) a[i + j * n()] = value;
+        return a;
+    }
+};
+
+using Edges = std::vector<std::pair<i64, i64>>;
+
+inline Edges grid_edges(i64 nx, i64 ny, i64 nz = 1)
+{
+    Edges edges;
+    for (i64 i = 0; i < nx * ny * nz; ++i) {
+        if (i % nx > 0) edges.emplace_back(i, i - 1);
+        if (i / nx % ny > 0) edges.emplace_back(i, i - nx);
+        if (i >= nx * ny) edges.emplace_back(i, i - nx * ny);
+    }
+    return edges;
+}
+
+inline Edges random_edges(i64 n, i64 count, unsigned seed = 1)
+{
+    std::mt19937 bits(seed);
+    Edges edges;
+    while (n > 1 && i64(edges.size()) < count)
+        if (const i64 i = bits() % n, j = bits() % n; i != j) edges.emplace_back(i, j);
+    return edges;
+}
+
+// A well-conditioned matrix on a graph; each vertex has `block` rows. The diagonal dominates, with both signs where
+// the type allows. Types 11 and 13 lack some of the mirror images.
+inline SparseMatrix matrix_on(int type, i64 vertices, const Edges& edges, i64 block = 1, unsigned seed = 1)
+{
+    SparseMatrix a{type, std::vector<std::map<i64, Number>>(vertices * block)};
+    std::mt19937 bits(seed);
+    const auto part = [&] { return double(i64(bits() % 2048) - 1024) / 1024; };  // exact in single precision
+    const auto join = [&](i64 v, i64 w) {
+        for (i64 i = v * block; i < (v + 1) * block; ++i)
+            for (i64 j = w * block; j < (w + 1) * block; ++j) a.set(i, j, {part(), part()});
+    };
+    for (i64 v = 0; v < vertices; ++v) join(v, v);
+    for (const auto& [v, w] : edges) {
+        join(v, w);
+        if (type < 11 || bits() % 3) join(w, v);
+    }
+    for (i64 i = 0; i < a.n(); ++i) {
+        double sum = 1;
+        for (const auto& [j, value] : a.rows[i]) sum += std::abs(value);
+        a.set(i, i, {std::ceil(sum) * (is_definite(type) || bits() % 3 ? 1 : -1), part()});
+    }
+    return a;
+}
+
+inline SparseMatrix grid_matrix(int type, i64 nx, i64 ny, i64 nz = 1, i64 block = 1)
+{
+    return matrix_on(type, nx * ny * nz, grid_edges(nx, ny, nz), block);
+}
+
+inline SparseMatrix random_matrix(int type, i64 n, i64 edges, unsigned seed = 1)
+{
+    return matrix_on(type, n, random_edges(n, edges, seed), 1, seed);
+}
+
+// [H C^T; C 0] for a symmetric type: H on a grid, and a constraint on every other pair of points. Nothing is stored
+// of the zero block.
+inline SparseMatrix saddle_point_matrix(int type, i64 nx, i64 ny)
+{
+    SparseMatrix a = grid_matrix(type, nx, ny);
+    for (i64 j = 0; j + 1 < nx * ny; j += 4) {
+        a.rows.emplace_back();
+        a.set(a.n() - 1, j, {2, 0.5});
+        a.set(a.n() - 1, j + 1, {-1, 0.25});
+    }
+    return a;
+}
+
+// Exact in single precision.
+inline Numbers right_sides(const SparseMatrix& a, i64 columns = 1, unsigned seed = 7)
+{
+    Numbers b;
+    for (const auto v : random_values<std::complex<float>>(a.n() * columns, seed))
+        b.emplace_back(v.real(), has_complex_values(a.type) ? v.imag() : 0);
+    return b;
+}
+
+// NaN if there is one.
+inline double largest_difference(const Numbers& one, const Numbers& other)
+{
+    double largest = one.size() == other.size() ? 0 : NAN;
+    for (size_t i = 0; i < one.size() && !std::isnan(largest); ++i)
+        if (const double size = std::abs(one[i] - other[i]); !(size <= largest)) largest = size;
+    return largest;
+}
+
+// max |b - A x| over max (|A| |x| + |b|).
+inline double residual(const SparseMatrix& a, const Numbers& x, const Numbers& b, int operation = 0)
+{
+    const Numbers zero(b.size());
+    return largest_difference(a.times(x, operation), b) /
+           (largest_difference(a.times(x, operation, true), zero) + largest_difference(b, zero));
+}
+
+// A user of the entry. All arguments are members, which a test may change between calls. They are converted for each
+// call: an empty array becomes a null pointer. x and b are read back.
+struct SolverCaller {
+    void* pt[64] = {};
+    bool wide;  // 64-bit indices
+    i64 maxfct = 1, mnum = 1, mtype = 0, n = 0, nrhs = 1, msglvl = 0;
+    std::vector<i64> ia, ja, perm, iparm = std::vector<i64>(64);
+    Numbers a, b, x;
+
+    explicit SolverCaller(bool single = false, bool wide = false) : wide(wide) { iparm[27] = single; }
+    SolverCaller(const SolverCaller&) = delete;
+    ~SolverCaller() { call(VOK_PDS_RELEASE); }
+
+    bool single() const { return iparm[27] == 1; }
+    double tolerance() const { return single() ? 2e-5 : 1e-13; }  // for residual()
+
+    // Lays the matrix out as iparm[34] and iparm[36] say.
+    void pass(const SparseMatrix& matrix)
+    {
+        const i64 base = iparm[34] == 1 ? 0 : 1, k = std::max<i64>(iparm[36], 1);
+        mtype = matrix.type, n = matrix.n() / k;
+        ia.assign(1, base), ja.clear(), a.clear();
+        for (i64 row = 0; row < n; ++row) {
+            std::map<i64, Numbers> blocks;
+            for (i64 i = 0; i < k; ++i)
+                for (const auto& [j, value] : matrix.rows[row * k + i])
+                    if (j / k >= row || !passes_triangle(matrix.type))
+                        blocks.try_emplace(j / k, k * k).first->second[base ? i + j % k * k : j % k + i * k] = value;
+            for (const auto& [column, values] : blocks) {
+                ja.push_back(column + base);
+                a.insert(a.end(), values.begin(), values.end());
+            }
+            ia.push_back(i64(ja.size()) + base);
+        }
+    }
+
+    // Sets b and nrhs, and an x full of NaN.
+    void pass(const Numbers& right_sides)
+    {
+        b = right_sides;
+        nrhs = n > 0 ? i64(b.size()) / (n * std::max<i64>(iparm[36], 1)) : 0;
+        x.assign(b.size(), nan_value<Number>());
+    }
+
+    // Returns the error.
+    i64 call(i64 phase)
+    {
+        if (wide) return single() ? call<float>(vok_pds_vavoviv, phase) : call<double>(vok_pds_vavoviv, phase);
+        return single() ? call<float>(vok_pds_lp64_vavoviv, phase) : call<double>(vok_pds_lp64_vavoviv, phase);
+    }
+
+    // The records behind pt.
+    template <class T, class I> solver::Solver<T, I>& state() { return *static_cast<solver::Solver<T, I>*>(pt[0]); }
+    template <class I> solver::Handle<I>& handle() { return *static_cast<solver::Handle<I>*>(pt[0]); }
+
+private:
+    template <class R, class I, class... Rest> i64 call(void (*entry)(void**, const I*, Rest...), i64 phase)
+    {
+        const size_t parts = has_complex_values(int(mtype)) ? 2 : 1;
+        const auto packed = [&](const Numbers& values) {
+            std::vector<R> reals(parts * values.size());
+            for (size_t i = 0; i < reals.size(); ++i)
+                reals[i] = R(i % parts ? values[i / 2].imag() : values[i / parts].real());
+            return reals;
+        };
+        const auto unpack = [&](const std::vector<R>& reals, Numbers& values) {
+            for (size_t i = 0; i < values.size(); ++i)
+                values[i] = {reals[parts * i], parts == 2 ? reals[2 * i + 1] : 0};
+        };
+        const auto narrow = [](const std::vector<i64>& numbers) {
+            return std::vector<I>(numbers.begin(), numbers.end());
+        };
+        const std::vector<I> s = narrow({maxfct, mnum, mtype, phase, n, nrhs, msglvl});
+        std::vector<I> parameters = narrow(iparm);
+        std::vector<R> own_b = packed(b), own_x = packed(x);
+        I error = 99;
+        entry(pt, &s[0], &s[1], &s[2], &s[3], &s[4], packed(a).data(), narrow(ia).data(), narrow(ja).data(),
+              narrow(perm).data(), &s[5], parameters.data(), &s[6], own_b.data(), own_x.data(), &error);
+        iparm.assign(parameters.begin(), parameters.end());
+        unpack(own_b, b), unpack(own_x, x);
+        return error;
+    }
+};
+
+}  // namespace vok::test
