@@ -11,15 +11,6 @@ namespace {
 // Values of the factor, times right-hand sides, that are worth another thread.
 constexpr double values_per_thread = 40'000;
 
-template <class Call> i32 status_of(const Call& call)
-{
-    try {
-        return call();
-    } catch (const std::bad_alloc&) {
-        return status::no_memory;
-    }
-}
-
 // Every solve on a Solver comes through here.
 template <class T, class I>
 i32 solve_with_factor(Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& ends, i64 columns, const T* b, T* x)

@@ -7,6 +7,15 @@
 
 namespace vok::solver {
 
+template <class Call> i32 status_of(const Call& call)
+{
+    try {
+        return call();
+    } catch (const std::bad_alloc&) {
+        return status::no_memory;
+    }
+}
+
 // Phase 33, 331, 332 or 333 with the slot in use, as solver.iparm asks; writes the steps of the refinement and its
 // backward error there.
 template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64 nrhs, T* b, T* x);

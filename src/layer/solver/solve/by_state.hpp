@@ -1,0 +1,102 @@
+// The exported steps that work on the solver's record, and the products of the refinement on their own.
+#pragma once
+
+#include "layer/service/threads.hpp"
+#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/solve/refinement.hpp"
+
+namespace vok::solver {
+
+template <class T, class I> Solver<T, I>& solver_at(void* handle) { return *static_cast<Solver<T, I>*>(handle); }
+
+template <class T, class I> i32 permute_right_sides(void* handle)
+{
+    return HandleSteps<T, I>::permute_right_sides(solver_at<T, I>(handle));
+}
+template <class T, class I> i32 permute_solutions(void* handle)
+{
+    return HandleSteps<T, I>::permute_solutions(solver_at<T, I>(handle));
+}
+template <class T, class I> i32 sweep_one(void* handle) { return HandleSteps<T, I>::sweep(solver_at<T, I>(handle), 1); }
+template <class T, class I> i32 sweep_all(void* handle)
+{
+    Solver<T, I>& solver = solver_at<T, I>(handle);
+    return HandleSteps<T, I>::sweep(solver, solver.nrhs);
+}
+template <class T, class I> i32 refine_on_handle(void* handle)
+{
+    return HandleSteps<T, I>::refine(solver_at<T, I>(handle));
+}
+
+template <class T, class I>
+void solve_stored_on_threads(i64 mnum, const I*, const I* iparm, const I*, const I*, const T*, const void*, const I*,
+                             T* x, const T* b, void** pt, i64 msglvl, I* error)
+{
+    const double start = vok_serv_dsecnd();
+    *error = solve_stored(solver_at<T, I>(pt[1]), mnum, operation_of_parameter(iparm[parameter::transposition]), b, x);
+    if (msglvl == 1 && *error == status::ok)
+        std::printf("\n Time spent in direct solver at solve step (solve) : %1.7f sec\n", vok_serv_dsecnd() - start);
+}
+
+template <class T, class I, class... Arguments> void solve_stored_in_turn(Arguments... arguments)
+{
+    const ThreadCap cap(1);
+    solve_stored_on_threads<T, I>(arguments...);
+}
+
+template <class T, class I>
+void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja, const T* a, const void*, const I*,
+                         T* x, const T* b, void** pt, i64 msglvl, I* error)
+{
+    Solver<T, I>& solver = solver_at<T, I>(pt[1]);
+    const bool zero_based = iparm[parameter::zero_based] != 0;
+    if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern)
+        ia = pattern[0], ja = pattern[1];
+    const i64 transposition = iparm[parameter::transposition], block = solver.symbolic.block;
+    const Operation operation = operation_of_parameter(transposition == 1 || transposition == 2 ? transposition : 0);
+    const SystemMatrix<T, I> matrix{solver.matrix_type, operation,  solver.symbolic.order() / block, block, ia, ja, a,
+                                    ia[0] != 0,         !zero_based};
+
+    *error = status_of([&] {
+        const StopRule rule = StopRule::of(iparm, StopRule::Against::first_step);
+        Refinement<T, I> refinement(matrix, solver.nrhs, rule);
+        const Refined refined =
+            refinement.run(x, b, [&](T* r, T* c) { return solve_stored(solver, mnum, operation, r, c); });
+        if (refined.steps > 0 || iparm[parameter::backward_error] < 0)
+            iparm[parameter::backward_error] =
+                I(error_bits(refined.steps > 0 ? refined.error : refinement.fit(x, b).error));
+        iparm[parameter::steps_taken] = I(refined.steps);
+        if (msglvl == 1) refined.print(rule);
+        return refined.status;
+    });
+}
+
+template <class T, class I>
+void backward_error_of(i64 type, i64 operation, i64 one_based, i64 block, i64 n, i64 nrhs, const I* ia, const I* ja,
+                       const T* a, const T* x, const T* b, const T* r, Real<T>* error, I* bits, I* failed)
+{
+    const SystemMatrix<T, I> matrix{type,
+                                    operation_of_word(operation == 1 || operation == 2),
+                                    std::max<i64>(n, 0),
+                                    std::max<i64>(block, 1),
+                                    ia,
+                                    ja,
+                                    a,
+                                    one_based != 0};
+    *error = 0;
+    *failed = status::ok != status_of([&] {
+                  *error = BackwardError<T, I>(matrix, std::max<i64>(nrhs, 0))(x, b, r);
+                  return status::ok;
+              });
+    *bits = I(error_bits(*error));
+}
+
+template <class T, class I>
+void multiply_by_matrix(i64 operation, i64 n, i64 nrhs, i64 type, i64 blocks_by_rows, const I*, const I* ia,
+                        const I* ja, const T* a, const T* x, T* y, i64 block)
+{
+    SystemMatrix<T, I>{type, operation_of_word(operation), n, block, ia, ja, a, 1, blocks_by_rows != 1}.multiply(nrhs,
+                                                                                                                 x, y);
+}
+
+}  // namespace vok::solver
