@@ -178,6 +178,8 @@ template <class I> struct Links {
     const I* source = nullptr;   // a supernode
     const I* rows = nullptr;     // how many nodes of the source's list, up to its end, lie in the target's list
     const I* count = nullptr;    // if set, a supernode with a count of 0 has no sources, whatever its slots hold
+
+    i64 end(i64 s) const { return count && count[s] == 0 ? start[s] : start[s + 1]; }
 };
 
 // Where the entries of A go. Those of the column of node j are the records l_start[j] to l_start[j + 1] - 1. A

@@ -47,13 +47,11 @@ bool factor_supernode(const Factorization<T, I>& job, Pass pass, i64 s, Supernod
         if (job.matrix_diagonal)
             step.copy_matrix_diagonal(lower_records(job.maps), job.entries, job.matrix_diagonal + shape.first);
     }
-    if (!job.links.count || job.links.count[s] != 0) {
-        for (i64 slot = job.links.start[s]; slot < job.links.start[s + 1]; ++slot) {
-            const i64 k = job.links.source[slot] - 1, nodes = job.links.rows[slot];
-            if (!pass.applies(k) || nodes < 1) continue;
-            if (!ready(k)) return false;
-            step.subtract(source_in(job.factor.kind, structure, job.factor.panel(k), structure.list(k).last(nodes)));
-        }
+    for (i64 slot = job.links.start[s], end = job.links.end(s); slot < end; ++slot) {
+        const i64 k = job.links.source[slot] - 1, nodes = job.links.rows[slot];
+        if (!pass.applies(k) || nodes < 1) continue;
+        if (!ready(k)) return false;
+        step.subtract(source_in(job.factor.kind, structure, job.factor.panel(k), structure.list(k).last(nodes)));
     }
     if (!pass.factors(s)) return false;
     if (const i64 column = step.factor(job.threshold, outcome.counts)) {
