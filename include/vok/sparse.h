@@ -33,6 +33,9 @@ enum { VOK_SPARSE_NON_TRANSPOSE = 10, VOK_SPARSE_TRANSPOSE = 11, VOK_SPARSE_CONJ
 /* Layouts of dense matrices, and of the blocks of a BSR matrix. */
 enum { VOK_SPARSE_ROW_MAJOR = 101, VOK_SPARSE_COLUMN_MAJOR = 102 };
 
+/* Sweeps of successive over-relaxation. Only the forward one is supported. */
+enum { VOK_SPARSE_SOR_FORWARD = 110, VOK_SPARSE_SOR_BACKWARD = 111, VOK_SPARSE_SOR_SYMMETRIC = 112 };
+
 /* How much memory optimised data may take. */
 enum { VOK_SPARSE_MEMORY_NONE = 80, VOK_SPARSE_MEMORY_AGGRESSIVE = 81 };
 

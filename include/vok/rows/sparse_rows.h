@@ -9,6 +9,12 @@
 #define VOK_INDEX_FILE <vok/rows/sparse_change.inc>
 #include <vok/rows/each_index.h>
 #undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/sparse_triangular.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/sparse_triangular_stages.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
 #define VOK_INDEX_FILE <vok/rows/sparse_optimize.inc>
 #include <vok/rows/each_index.h>
 #undef VOK_INDEX_FILE

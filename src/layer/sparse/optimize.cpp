@@ -1,5 +1,6 @@
 // Prepares a handle for the calls that were announced.
 #include "layer/sparse/dispatch.hpp"
+#include "layer/sparse/triangular/stages.hpp"
 
 namespace vok::sparse {
 
@@ -17,7 +18,13 @@ template <class I> void prepare(Handle<I>* matrix, OpHint<I>* hints, i32 (*stage
 
 template <class I> i32 optimize(Handle<I>* matrix)
 {
-    return matrix && matrix->matrix ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NOT_INITIALISED;
+    if (!matrix || !matrix->matrix) return VOK_SPARSE_NOT_INITIALISED;
+    i32 status = VOK_SPARSE_SUCCESS;
+    // The stages that may sort come first: sorting undoes what was prepared.
+    prepare(matrix, matrix->symgs_hints, prepare_symgs<I>, status);
+    prepare(matrix, matrix->trsv_hints, prepare_trsv<I>, status);
+    prepare(matrix, matrix->sorv_hints, prepare_sorv<I>, status);
+    return status;
 }
 
 }  // namespace
