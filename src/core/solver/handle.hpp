@@ -148,8 +148,8 @@ template <class T, class I> struct CompressedSchur {
 // What is factored is B(i, j) = r[q(i)] A(q(i), p(j)) c[p(j)], with p = symbolic.perm, q(i) = match[p(i)], and c and r
 // the two halves of `scaling`.
 template <class T, class I> struct Solver : Handle<I> {
-    // The solver's own copy of A's pattern, from 0: columns ascending and single, every diagonal entry there. With
-    // fixed blocks it counts blocks, which lie by columns.
+    // The solver's own copy of A's pattern, from 0: columns ascending and single, a triangle with all its diagonal.
+    // With fixed blocks it counts blocks, which lie by columns.
     Array<I> start, column;
 
     Array<I> match, inverse_match;  // empty without a matching, and for symmetric types

@@ -1,4 +1,5 @@
-// The solver's own copy of the caller's matrix: from 0, columns ascending and single, every diagonal entry there.
+// The solver's own copy of the caller's matrix: from 0, columns ascending and single. A triangle gets all its diagonal
+// entries; a whole matrix doesn't, since a matching would move them off the diagonal, where they cause fill.
 // All that the caller passes is checked on the way.
 #pragma once
 
@@ -33,7 +34,7 @@ template <class I> bool copy_pattern(const Pattern<I>& a, bool triangle, Array<I
         if (!row.empty() && (row.front() < a.base + (triangle ? i : 0) || row.back() >= a.base + a.n))
             return in_range.store(false, std::memory_order_relaxed);
         const I diagonal = I(i + a.base);
-        for_union<I>(row, {&diagonal, 1}, [&](I j) { visit(I(j - a.base)); });
+        for_union<I>(row, {&diagonal, size_t(triangle)}, [&](I j) { visit(I(j - a.base)); });
     };
     MemoryAccount uncounted;
     collect_rows(a.n, 2 * a.entries(), for_row, start, column, uncounted);
