@@ -2,6 +2,7 @@
 #include <vok/blas.h>
 #include <vok/lapack.h>
 #include <vok/service.h>
+#include <vok/solver.h>
 #include <vok/sparse.h>
 #include <vok/transforms.h>
 
@@ -116,6 +117,30 @@ void sparse_row()
     vok_sparse_destroy_i4(by_rows);
 }
 
+// The Laplacian of a cube: ordered, factored and solved in one call.
+void solver_row()
+{
+    const i32 side = 40, n = side * side * side, one = 1, silent = 0, type = VOK_PDS_REAL_DEFINITE;
+    std::vector<i32> starts{1}, columns;
+    std::vector<double> values, b = numbers(n), x(n);
+    for (i32 i = 0; i < n; ++i) {
+        columns.push_back(i + 1), values.push_back(6);
+        for (const i32 step : {1, side, side * side})
+            if (i / step % side < side - 1) columns.push_back(i + step + 1), values.push_back(-1);
+        starts.push_back(i32(columns.size()) + 1);
+    }
+    void* state[64] = {};
+    const auto run = [&](i32 phase) {
+        i32 iparm[64] = {}, error;
+        vok_pds_lp64_vavoviv(state, &one, &one, &type, &phase, &n, values.data(), starts.data(), columns.data(),
+                             nullptr, &one, iparm, &silent, b.data(), x.data(), &error);
+    };
+    row(
+        "sparse direct solve, 40 x 40 x 40 grid", [&] { std::ranges::fill(x, std::nan("")); }, [&] { run(13); },
+        [&] { return x; });
+    run(VOK_PDS_RELEASE);
+}
+
 }  // namespace
 
 int main()
@@ -124,4 +149,5 @@ int main()
     dense_rows();
     transform_row();
     sparse_row();
+    solver_row();
 }
