@@ -11,26 +11,18 @@
 #include <span>
 
 #include "common/array.hpp"
+#include "core/solver/tree_table.hpp"
 
 namespace vok::solver {
 
-// Supernodes first to end - 1, from 0.
-struct Run {
-    i64 first = 0;
-    i64 end = 0;
-
-    bool empty() const { return first >= end; }
-    bool contains(i64 s) const { return first <= s && s < end; }
-};
-
 struct ChainNode {
-    Run supernodes;
+    Range supernodes;
     bool finished;  // by this step; else the node stays in memory for the next one
 };
 
 struct BranchStep {
     std::span<const ChainNode> chain;  // from the bottom up
-    std::array<Run, 2> below;          // the sources that pass in windows
+    std::array<Range, 2> below;        // the sources that pass in windows
 };
 
 // The tables of a schedule, wherever they lie. All numbers in them count from 1. Leaves have the first node numbers,
@@ -64,21 +56,21 @@ template <class I> struct BranchTables {
     }
 
 private:
-    Run run_of(i64 first_node, i64 last_node) const
+    Range run_of(i64 first_node, i64 last_node) const
     {
         return {range[2 * first_node - 2] - 1, range[2 * last_node - 1]};
     }
 
     // The leaves below a node, then the inner nodes. With supernodes in postorder most of those lie between the leaves.
-    std::array<Run, 2> descendants(i64 node) const
+    std::array<Range, 2> descendants(i64 node) const
     {
         const i64 leaf = first_leaf[node - 1];
         if (leaf < 1) return {};
         const i64 count = i64(1) << (height[node - 1] - 1);
-        const Run leaves = run_of(leaf, leaf + count - 1);
+        const Range leaves = run_of(leaf, leaf + count - 1);
         if (count <= 2) return {leaves};
-        const Run inner = run_of(node - count + 2, node - 1);
-        return {leaves, Run{std::max(inner.first, leaves.end), inner.end}};
+        const Range inner = run_of(node - count + 2, node - 1);
+        return {leaves, Range{std::max(inner.first, leaves.end), inner.end}};
     }
 };
 
@@ -133,10 +125,10 @@ private:
         i64 next_inner;
 
         // Deals a run of whole subtrees to a node and to those below it.
-        void deal(Run run, i64 height, i64 first_leaf)
+        void deal(Range run, i64 height, i64 first_leaf)
         {
             if (height == 1) return schedule.enter(first_leaf, run, height, first_leaf);
-            const Run right = right_half(run);
+            const Range right = right_half(run);
             deal({run.first, right.first}, height - 1, first_leaf);
             deal(right, height - 1, first_leaf + (i64(1) << (height - 2)));
             schedule.enter(next_inner++, {right.end, run.end}, height, first_leaf);
@@ -144,9 +136,9 @@ private:
 
         // Where the left half ends, the right one may reach up to the parent of the left one's last supernode. The
         // node keeps the rest; what it holds counts half, because it needs no further cuts.
-        Run right_half(Run run) const
+        Range right_half(Range run) const
         {
-            Run best{run.end, run.end};
+            Range best{run.end, run.end};
             i64 least = start[run.end] - start[run.first];
             if (2 * least <= capacity) return best;
             for (i64 cut = run.first + 1; cut < run.end; ++cut) {
@@ -158,7 +150,7 @@ private:
         }
     };
 
-    void enter(i64 node, Run run, i64 height, i64 first_leaf)
+    void enter(i64 node, Range run, i64 height, i64 first_leaf)
     {
         range_[2 * node] = I(run.first + 1);
         range_[2 * node + 1] = I(run.end);

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <array>
 
+#include "core/solver/disk_plan.hpp"
+#include "core/solver/store.hpp"
 #include "core/solver/symbolic.hpp"
 
 namespace vok::solver {
@@ -114,7 +116,9 @@ template <class I> struct Handle : Record {
     Array<I> new_to_old, old_to_new, etree_parent, col_counts;
 
     Symbolic<I> symbolic;
+    DiskPlan<I> disk;  // with iparm[59]
 
+    bool on_disk() const { return iparm[parameter::out_of_core] != 0; }
     Kind kind() const
     {
         const I pivoting = iparm[parameter::pivoting];
@@ -127,6 +131,8 @@ template <class T, class I> struct FactorSlot {
     bool valid = false;
     Array<T> values;  // of the matrix that was factored, not scaled, in the places of Solver::column
     Array<T> l_val, u_val;
+    Store store;        // with iparm[59]: L and U,
+    Array<T> diagonal;  // and D apart from them
     Array<I> piv, piv2;
     PivotCounts counts;
     i64 failing_row = -1;  // of the factor, in scalars, where the matrix turned out not to be definite

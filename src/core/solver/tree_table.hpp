@@ -23,6 +23,7 @@ struct Range {
 
     bool empty() const { return end <= first; }
     i64 size() const { return std::max<i64>(end - first, 0); }
+    bool contains(i64 s) const { return first <= s && s < end; }
     Range within(Range other) const { return {std::max(first, other.first), std::min(end, other.end)}; }
 };
 

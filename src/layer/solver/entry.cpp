@@ -121,7 +121,7 @@ private:
     {
         const Structure<I> structure = solver->symbolic.structure();
         const Kind kind = solver->kind();
-        if (iparm[parameter::out_of_core] == 0) {
+        if (!solver->on_disk()) {
             slot.l_val.resize(structure.l_size());
             slot.u_val.resize(structure.u_size());
         }

@@ -58,19 +58,18 @@ template <class I> Array<double> link_supernodes(Symbolic<I>& symbolic)
 }
 
 // First whole subtrees, which never wait, the largest first. Then single supernodes, first those with the most work
-// on their way to the root. The supernodes of marked rows end the queue.
-template <class I> Array<I> order_queue(const Symbolic<I>& symbolic, const Array<double>& work, i64 threads)
+// on their way to the root. Parents count from 0 here, and that of a root is -1.
+template <class I> Array<I> order_forest(const Array<I>& parent, const Array<double>& work, i64 threads)
 {
-    const i64 n = symbolic.first_marked_supernode();
-    const auto parent = [&](i64 s) { return symbolic.parent[s] <= n ? i64(symbolic.parent[s]) - 1 : -1; };
+    const i64 n = i64(parent.size());
     Array<double> subtree(work.begin(), work.begin() + n), way(n);
     const double limit = std::reduce(subtree.begin(), subtree.end()) / double(subtrees_per_thread * threads);
     for (i64 s = 0; s < n; ++s)
-        if (parent(s) >= 0) subtree[parent(s)] += subtree[s];
+        if (parent[s] >= 0) subtree[parent[s]] += subtree[s];
 
     Array<I> root(n), roots, singles;  // root: of the subtree that a supernode goes with, or -1
     for (i64 s = n - 1; s >= 0; --s) {
-        const i64 above = parent(s);
+        const i64 above = parent[s];
         way[s] = work[s] + (above >= 0 ? way[above] : 0);
         root[s] = subtree[s] > limit ? -1 : above >= 0 && root[above] >= 0 ? root[above] : I(s);
         if (root[s] == s) roots.push_back(I(s));
@@ -82,7 +81,7 @@ template <class I> Array<I> order_queue(const Symbolic<I>& symbolic, const Array
     Array<I> start, members, queue;
     list_by_key(
         n, n, [&](i64 s) { return root[s]; }, start, members);
-    queue.reserve(symbolic.supernodes);
+    queue.reserve(n);
     double item = limit;
     for (const I r : roots) {
         const size_t first = queue.size();
@@ -91,6 +90,16 @@ template <class I> Array<I> order_queue(const Symbolic<I>& symbolic, const Array
         item += subtree[r];
     }
     for (const I s : singles) queue.push_back(s + 1);
+    return queue;
+}
+
+// The supernodes of marked rows end the queue.
+template <class I> Array<I> order_queue(const Symbolic<I>& symbolic, const Array<double>& work, i64 threads)
+{
+    const i64 n = symbolic.first_marked_supernode();
+    Array<I> parent(n);
+    for (i64 s = 0; s < n; ++s) parent[s] = symbolic.parent[s] <= n ? symbolic.parent[s] - 1 : -1;
+    Array<I> queue = order_forest(parent, work, threads);
     for (i64 s = n; s < symbolic.supernodes; ++s) queue.push_back(I(s + 1));
     return queue;
 }

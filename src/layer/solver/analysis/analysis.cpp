@@ -153,7 +153,7 @@ template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& grou
 {
     StructureOptions options;
     options.block = std::max<i64>(h.iparm[parameter::blocks], 1);
-    options.postorder = h.iparm[parameter::out_of_core] != 0;
+    options.postorder = h.on_disk();
     Array<char> glued;
     if (h.row_select)
         options.marked = order_marked_last(h);
@@ -219,6 +219,7 @@ template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
         if (found.unmatched_row >= 0) return found.unmatched_row;
     }
     analyse_pattern(solver, a, found);
+    if (solver.on_disk()) solver.disk = plan_for_disk(solver.symbolic);
 
     solver.match = std::move(found.match);
     solver.inverse_match.resize(solver.match.size());

@@ -5,6 +5,7 @@
 
 #include "common/instances.hpp"
 #include "core/solver/substitution.hpp"
+#include "layer/solver/disk/slot_on_disk.hpp"
 #include "layer/solver/factor/tasks.hpp"
 
 namespace vok::solver {
@@ -35,7 +36,7 @@ public:
             if (solver_.compressed_schur.wanted)
                 export_compressed(solver_.compressed_schur);
             else if (schur)
-                export_dense_schur(job_.factor, trailing_, schur);
+                export_dense(schur);
             if (schur_mode_ == 2) outcome += run_pass({trailing_, true});
         }
         if constexpr (!is_complex<T>)
@@ -47,14 +48,32 @@ public:
 private:
     Outcome run_pass(Pass pass)
     {
+        if (solver_.on_disk()) return factor_on_disk(solver_, pass, progress_);
         return factor_by_tasks<T, I>(job_, pass, symbolic_.schedule, done_.data(), progress_);
+    }
+
+    void for_panels(Range range, FunctionRef<void(i64, const Panel<T, I>&)> visit) const
+    {
+        if (solver_.on_disk()) return for_panels_on_disk(solver_, range, visit);
+        for (i64 s = range.first; s < range.end; ++s) visit(s, job_.factor.panel(s));
+    }
+
+    void export_dense(T* schur) const
+    {
+        if (!solver_.on_disk()) return export_dense_schur(job_.factor, trailing_, schur);
+        const i64 origin = structure_.shape(trailing_).first, order = structure_.order() - origin;
+        std::fill_n(schur, order * order, T(0));
+        for_panels({trailing_, structure_.supernodes}, [&](i64 s, const Panel<T, I>& panel) {
+            copy_to_dense_schur(job_.factor.kind, structure_, structure_.list(s), panel, origin, schur);
+        });
     }
 
     template <class Visit> void for_schur_values(const Visit& visit) const
     {
         const i64 origin = structure_.shape(trailing_).first;
-        for (i64 s = trailing_; s < structure_.supernodes; ++s)
-            for_trailing_values(job_.factor.kind, structure_, structure_.list(s), job_.factor.panel(s), origin, visit);
+        for_panels({trailing_, structure_.supernodes}, [&](i64 s, const Panel<T, I>& panel) {
+            for_trailing_values(job_.factor.kind, structure_, structure_.list(s), panel, origin, visit);
+        });
     }
 
     void export_compressed(CompressedSchur<T, I>& rows) const
@@ -80,7 +99,9 @@ private:
         for (i64 s = 0; s < structure_.supernodes; ++s)
             start[s + 1] = start[s] + structure_.shape(s).width * structure_.shape(s).width;
         if (slot_.inverses.empty()) solver_.memory.obtain(slot_.inverses, start.back());
-        run_parallel(end, [&](i64 s) { invert(job_.factor.panel(s), slot_.inverses.data() + start[s]); });
+        const auto one = [&](i64 s, const Panel<T, I>& panel) { invert(panel, slot_.inverses.data() + start[s]); };
+        if (solver_.on_disk()) return for_panels({0, end}, one);
+        run_parallel(end, [&](i64 s) { one(s, job_.factor.panel(s)); });
     }
 
     void invert(const Panel<T, I>& panel, T* inverse) const
@@ -109,7 +130,6 @@ private:
 
 template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
 {
-    if (solver.iparm[parameter::out_of_core] != 0) return status::disk_failed;
     if (solver.message_level == 1)
         std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22, double(solver.memory.current) / (1 << 20));
     Outcome outcome;
@@ -117,6 +137,8 @@ template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
         outcome = FactorPhase<T, I>(solver).run(schur);
     } catch (const std::bad_alloc&) {
         outcome.ending = Outcome::no_memory;
+    } catch (const StoreError&) {
+        outcome.ending = Outcome::disk_failed;
     }
     FactorSlot<T, I>& slot = solver.slot();
     slot.loaded = false;
@@ -133,7 +155,7 @@ template <class T, class I> i32 copy_values_into_factor(Solver<T, I>& solver)
 try {
     Factor<T, I> fresh = solver.factor();
     const Structure<I>& structure = fresh.structure;
-    if (!structure.variable() || solver.iparm[parameter::out_of_core] != 0) return status::ok;
+    if (!structure.variable() || solver.on_disk()) return status::ok;
 
     Array<T> lower(structure.l_size()), upper(structure.u_size());
     fresh.l_val = lower.data();

@@ -37,7 +37,13 @@ public:
     bool advance(i64 work, i64 thread = 0)
     {
         const i64 done = done_.fetch_add(work, std::memory_order_relaxed) + work;
-        const i32 percent = i32(std::min(done, total_) * 100 / total_), number = i32(thread);
+        return tell(i32(std::min(done, total_) * 100 / total_), thread);
+    }
+
+    // The same for those who count for themselves.
+    bool tell(i32 percent, i64 thread = 0)
+    {
+        const i32 number = i32(thread);
         if (prints_) print(percent);
         static constexpr char text[] = "Vavoviv: factorization phase";
         return vok_serv_progress(&number, &percent, text, sizeof text) == 0;
@@ -68,7 +74,7 @@ private:
 
 struct Outcome {
     // bad_pivot: not positive for Cholesky's method; else zero with a threshold of zero, or not finite.
-    enum Ending { done, bad_pivot, stopped, no_memory, bad_structure };
+    enum Ending { done, bad_pivot, stopped, no_memory, disk_failed, bad_structure };
 
     Ending ending = done;
     i64 failed_row = -1;  // of the bad pivot, in the factor's order and in scalars
@@ -88,7 +94,7 @@ struct Outcome {
     int error(Kind kind) const
     {
         if (ending == bad_pivot && kind.method == Method::cholesky) return -4;
-        return ok() ? 0 : ending == stopped ? -13 : ending == no_memory ? -2 : -1;
+        return ok() ? 0 : ending == stopped ? -13 : ending == no_memory ? -2 : ending == disk_failed ? -11 : -1;
     }
 };
 

@@ -2,6 +2,7 @@
 
 #include <vok/service.h>
 
+#include "layer/solver/disk/slot_on_disk.hpp"
 #include "layer/solver/solve/refinement.hpp"
 #include "layer/solver/solve/runners.hpp"
 
@@ -18,6 +19,10 @@ i32 solve_with_factor(Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& 
     return status_of([&] {
         const Symbolic<I>& symbolic = solver.symbolic;
         const i64 n = symbolic.order();
+        if (solver.on_disk()) {
+            solve_on_disk(solver, plan, ends, {b, columns, n}, {x, columns, n});
+            return status::ok;
+        }
         const double worth = 1 + double(symbolic.total_work) * double(columns) / values_per_thread;
         const i64 threads = i64(std::min<double>(worth, vok_serv_get_max_threads()));
         const Solve<T, I> solve{solver.factor(), symbolic.tallest, plan, {symbolic.tree(), symbolic.supernodes}, ends};

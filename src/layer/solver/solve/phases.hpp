@@ -13,6 +13,8 @@ template <class Call> i32 status_of(const Call& call)
         return call();
     } catch (const std::bad_alloc&) {
         return status::no_memory;
+    } catch (const StoreError&) {
+        return status::disk_failed;
     }
 }
 
