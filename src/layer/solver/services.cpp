@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/solver/sort_index.hpp"
+#include "layer/solver/indexed_export.hpp"
 
 namespace vok::solver {
 
@@ -105,19 +106,13 @@ int32_t vok_pds_lp64_get_dynamic_vavoviv(void) { return vok_serv_get_dynamic(); 
 int32_t vok_pds_vavoviv_max_threads(void) { return 1; }
 int32_t vok_pds_lp64_vavoviv_max_threads(void) { return vok_pds_vavoviv_max_threads(); }
 
-#define EXPORT(names, result, name, ...)                            \
-    result VOK_INDEXED_##names(name)(VOK_LIST(VALUES, __VA_ARGS__)) \
-    {                                                               \
-        return vok::solver::name(VOK_LIST(NAMES, __VA_ARGS__));     \
-    }
-
-#define ROUTINE EXPORT
+#define ROUTINE VOK_INDEXED_EXPORT
 #define VOK_INDEX_FILE <vok/rows/solver_services.inc>
 #include <vok/rows/each_index.h>
 #undef VOK_INDEX_FILE
 #undef ROUTINE
 
-#define ROUTINE(names, ...) EXPORT(names, __VA_ARGS__) EXPORT(names##_SP, __VA_ARGS__)
+#define ROUTINE(names, ...) VOK_INDEXED_EXPORT(names, __VA_ARGS__) VOK_INDEXED_EXPORT(names##_SP, __VA_ARGS__)
 #define VOK_INDEX_FILE <vok/rows/solver_queue.inc>
 #include <vok/rows/each_index.h>
 

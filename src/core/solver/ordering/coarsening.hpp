@@ -20,60 +20,77 @@ template <class I> struct Groups {
     }
 };
 
-// Pairs of vertices along heavy edges. Runs of vertices can be matched side by side; finish() joins their seams.
+// Pairs of vertices along heavy edges. Runs of vertices can be matched side by side, and their seams afterwards.
 template <class I> class Matching {
 public:
     Matching(const Graph<I>& graph, i64 heaviest_pair, Seed seed)
-        : graph_(graph), heaviest_pair_(heaviest_pair), noise_(uint32_t(seed.bits) | 1), mate_(graph.size())
+        : graph_(graph),
+          heaviest_pair_(heaviest_pair),
+          noise_(uint32_t(seed.bits) | 1),
+          mate_(graph.size()),
+          appeal_(graph.size())
     {
     }
 
     // Touches only the vertices of the run. Those that would rather have a partner outside of it stay single.
     void match_within(Slice run)
     {
-        std::fill_n(mate_.begin() + run.first, run.size, none);
+        for (I v = I(run.first), end = I(run.first + run.size); v < end; ++v)
+            mate_[v] = none, appeal_[v] = appeal_of(v);
         match(run);
     }
 
-    Groups<I> finish(bool seams)
+    void match_seams() { match({0, graph_.size()}); }
+
+    Groups<I> finish()
     {
-        if (seams) match({0, graph_.size()});
         if (std::ranges::count(mate_, none) > graph_.size() / most_single) match_siblings();
         return pairs();
     }
 
 private:
     static constexpr I none = -1;
-    static constexpr int most_single = 3;  // one vertex in so many
+    static constexpr int most_single = 3;           // one vertex in so many may stay single
+    static constexpr float noise_share = 0x1p-35f;  // of a 32-bit integer: a sixteenth at the most
 
-    void pair(I v, I u) { mate_[v] = u, mate_[u] = v; }
+    static bool holds(Slice run, I v) { return uint64_t(v - run.first) < uint64_t(run.size); }
+
+    bool may_pair(I v, I u) const { return graph_.weights[v] + graph_.weights[u] <= heaviest_pair_; }
+
+    void pair(I v, I u)
+    {
+        mate_[v] = u, mate_[u] = v;
+        appeal_[v] = appeal_[u] = 0;
+    }
 
     void match(Slice run)
     {
         for (I v = I(run.first); v < run.first + run.size; ++v) {
             if (mate_[v] != none) continue;
             const I u = best_partner(v, run);
-            if (u != v && uint64_t(u - run.first) < uint64_t(run.size)) pair(v, u);
+            if (u != v && holds(run, u) && may_pair(v, u)) pair(v, u);
         }
     }
 
-    // A heavy edge to a light vertex keeps the groups round and alike; chance decides among equals. Written
-    // without branches, as none of them could be predicted.
+    // A heavy edge to a light vertex keeps the groups round and alike; chance decides among near equals.
+    float appeal_of(I v) const
+    {
+        const uint32_t chance = uint32_t(v + 1) * noise_;
+        return (1 + float(i32((chance ^ chance >> 15) * noise_)) * noise_share) / float(graph_.weights[v]);
+    }
+
+    // v itself if none is free.
     I best_partner(I v, Slice run) const
     {
         const I first = graph_.first[v], last = graph_.last[v];
-        const i64 room = heaviest_pair_ - graph_.weights[v];
         uint64_t best = 0;
         for (I k = first; k < last; ++k) {
-            const I u = graph_.neighbours[k], weight = graph_.weights[u];
-            const bool free = (mate_[uint64_t(u - run.first) < uint64_t(run.size) ? u : v] == none) & (weight <= room);
-            const float edge = float(graph_.edge_weight(k));
-            const uint32_t chance = uint32_t(u ^ v << 7) * noise_;
-            const uint32_t rating =
-                std::bit_cast<uint32_t>(edge * edge / float(weight)) ^ (chance ^ chance >> 15) * noise_ >> 12;
-            best = std::max(best, (uint64_t(rating) << 32 | uint32_t(k - first)) & -uint64_t(free));
+            const I u = graph_.neighbours[k];
+            const float edge = float(graph_.edge_weight(k)), appeal = holds(run, u) ? appeal_[u] : appeal_of(u);
+            // Ratings compare as their bits do, and the largest of some integers is found without branches.
+            best = std::max(best, uint64_t(std::bit_cast<uint32_t>(edge * edge * appeal)) << 32 | uint32_t(k - first));
         }
-        return best ? graph_.neighbours[first + I(uint32_t(best))] : v;
+        return best >> 32 ? graph_.neighbours[first + I(uint32_t(best))] : v;
     }
 
     // A star has one pair only. Its other vertices are paired because they have a neighbour in common, and those
@@ -85,7 +102,7 @@ private:
         for (I v = 0; v < n; ++v) {
             if (mate_[v] != none) continue;
             I& sibling = waiting[closest_neighbour(v)];
-            if (sibling != none && graph_.weights[v] + graph_.weights[sibling] <= heaviest_pair_)
+            if (sibling != none && may_pair(v, sibling))
                 pair(v, std::exchange(sibling, none));
             else if (sibling == none || graph_.weights[v] < graph_.weights[sibling])
                 sibling = v;
@@ -102,21 +119,23 @@ private:
         return graph_.neighbours[best];
     }
 
+    // Numbered by their lower members, so that neighbours stay near each other in memory.
     Groups<I> pairs() const
     {
         const I n = graph_.size();
-        Groups<I> groups{Array<I>(n), Array<I>(n + i64(1)), Array<I>(n + i64(2))};
+        Groups<I> groups{Array<I>(n), Array<I>(n + i64(1)), Array<I>(n + i64(1))};
         I count = 0, listed = 0;
+        // `first` holds each group's lower member until its place in the list is known.
         for (I v = 0; v < n; ++v) {
-            const I mate = mate_[v];
-            const bool leads = (mate > v) | (mate == none);
-            groups.of[v] = count;
-            groups.of[v] = groups.of[leads ? v : mate];
-            groups.first[count] = listed;
+            groups.first[count] = v;
+            count += (mate_[v] == none) | (mate_[v] > v);
+        }
+        for (I group = 0; group < count; ++group) {
+            const I v = std::exchange(groups.first[group], listed), mate = std::max(mate_[v], v);
+            groups.of[v] = groups.of[mate] = group;
             groups.members[listed] = v;
             groups.members[listed + 1] = mate;
-            count += leads;
-            listed += leads + (mate > v);
+            listed += 1 + (mate != v);
         }
         groups.first[count] = n;
         groups.first.resize(count + 1);
@@ -127,6 +146,7 @@ private:
     const i64 heaviest_pair_;
     const uint32_t noise_;
     Array<I> mate_;
+    Array<float> appeal_;  // as a partner; 0 once it has one
 };
 
 // Twins are neighbours that have all other neighbours in common, as the unknowns of one node of a mesh do. They
@@ -150,6 +170,13 @@ template <class I> void find_twins(const Graph<I>& graph, const uint64_t* keys, 
     }
 }
 
+template <class I> I count_groups(const Array<I>& twin)
+{
+    I count = 0;
+    for (I v = 0, n = I(twin.size()); v < n; ++v) count += twin[v] == v;
+    return count;
+}
+
 template <class I> Groups<I> groups_of_twins(Array<I> twin)
 {
     const I n = I(twin.size());
@@ -162,32 +189,27 @@ template <class I> Groups<I> groups_of_twins(Array<I> twin)
     return groups;
 }
 
-// Writes the rows of the groups in `rows`, from entry `at` on; edges between the same two groups add up. `entry`
-// has a word for each group: -1 at first, and then as earlier calls for the same graph have left it.
+// Writes the rows of the groups in `rows`, from entry `at` on; edges between the same two groups add up. `sums` has
+// a zero for each group, and is left so.
 template <class I>
-void contract_rows(const Graph<I>& fine, const Groups<I>& groups, Slice rows, I at, I* entry, Graph<I>& coarse)
+void contract_rows(const Graph<I>& fine, const Groups<I>& groups, Slice rows, I at, I* sums, Graph<I>& coarse)
 {
-    using Unsigned = std::make_unsigned_t<I>;
     I* const neighbours = coarse.neighbours.data();
-    I* const edge_weights = coarse.edge_weights.data();
     for (I group = I(rows.first); group < rows.first + rows.size; ++group) {
-        const I first = at;
+        const I first = coarse.first[group] = at;
         I weight = 0;
+        sums[group] = 1;  // as if it were listed already
         for (const I v : groups.members_of({group, 1})) {
             weight += fine.weights[v];
             for (I k = fine.first[v], last = fine.last[v]; k < last; ++k) {
-                // An edge inside the group is written too, where the next new one will overwrite it.
-                const I other = groups.of[fine.neighbours[k]];
-                const bool known = Unsigned(entry[other] - first) < Unsigned(at - first), inside = other == group;
-                const I place = known ? entry[other] : at;
-                edge_weights[at] = 0;
+                const I other = groups.of[fine.neighbours[k]], sum = sums[other];
+                sums[other] = sum + fine.edge_weight(k);
                 neighbours[at] = other;
-                edge_weights[place] += fine.edge_weight(k);
-                entry[other] = place | -I(inside);
-                at += !(known | inside);
+                at += sum == 0;
             }
         }
-        coarse.first[group] = first;
+        sums[group] = 0;
+        for (I k = first; k < at; ++k) coarse.edge_weights[k] = std::exchange(sums[neighbours[k]], 0);
         coarse.last[group] = at;
         coarse.weights[group] = weight;
     }

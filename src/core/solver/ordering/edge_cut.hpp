@@ -22,11 +22,11 @@ public:
 private:
     bool pass(const Graph<I>& graph, Partition<I>& cut, Side to)
     {
-        auto [size, border] = start(graph, cut, opposite(to));
+        auto [size, patience] = start(graph, cut, opposite(to));
         cut.price = price_(size, cut.weights);
         size_t moves_kept = 0;
         SideWeights weights = cut.weights;
-        for (I v; moved_.size() - moves_kept < patience_for(border) && (v = queue_.pop()) != queue_.none;) {
+        for (I v; (v = queue_.pop()) != queue_.none;) {
             if (cut.side[v] == to) continue;
             if (weights[to] + graph.weights[v] > price_.heaviest_side()) break;
             cut.side[v] = to;
@@ -39,16 +39,18 @@ private:
                     queue_.push(u, gain_[u] += 2 * graph.edge_weight(k));
             if (const double price = price_(size, weights); price < cut.price)
                 cut.price = price, cut.weights = weights, moves_kept = moved_.size();
+            else if (patience.exhausted(moved_.size() - moves_kept, price, cut.price))
+                break;
         }
         for (const I v : std::span(moved_).subspan(moves_kept)) cut.side[v] = opposite(to);
         return moves_kept > 0;
     }
 
-    // Returns the weight of the edges in the cut, and the number of vertices that they have on this side.
-    std::pair<i64, size_t> start(const Graph<I>& graph, const Partition<I>& cut, Side from)
+    // Queues the vertices of this side that border the other. The number is the weight of the edges in the cut.
+    std::pair<i64, Patience> start(const Graph<I>& graph, const Partition<I>& cut, Side from)
     {
         i64 size = 0, all_edges = 0;
-        moved_.clear();
+        Array<I> border;
         for (I v = 0; v < graph.size(); ++v) {
             if (cut.side[v] != from) continue;
             I across = 0, all = 0;
@@ -57,15 +59,15 @@ private:
                 across += graph.edge_weight(k) & -I(cut.side[graph.neighbours[k]] != from);
             }
             gain_[v] = across - (all - across);
-            if (across > 0) moved_.push_back(v);
+            if (across > 0) border.push_back(v);
             size += across;
             all_edges += all;
         }
-        queue_.restart(all_edges / graph.size());
-        for (const I v : moved_) queue_.push(v, gain_[v]);
-        const size_t border = moved_.size();
+        const i64 typical_gain = all_edges / graph.size();
         moved_.clear();
-        return {size, border};
+        queue_.restart(typical_gain);
+        for (const I v : border) queue_.push(v, gain_[v]);
+        return {size, Patience(i64(border.size()), typical_gain)};
     }
 
     const Price price_;

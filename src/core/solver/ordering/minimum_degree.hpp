@@ -11,7 +11,6 @@ namespace vok::solver::ordering {
 
 // Parts of up to so many vertices aren't dissected further.
 constexpr int largest_leaf = 200;
-constexpr int md = 0;
 
 template <class I> class MinimumDegree {
 public:
@@ -69,10 +68,10 @@ private:
         return column_in_slot_[slot] = int16_t(used_columns_++);
     }
 
-    // The degree is that of the pairs of neighbours that are not known to be joined yet.
+    // The degree is counted in pairs of neighbours, less those that the last elimination has joined already.
     void rate(int i, int degree, int joined)
     {
-        const int pairs = md == 0 ? degree : degree * (degree - 1) / 2 - joined * (joined - 1) / 2;
+        const int pairs = degree * (degree - 1) / 2 - joined * (joined - 1) / 2;
         ratings_[i] = uint32_t(pairs) << 8 | uint32_t(i);
     }
 

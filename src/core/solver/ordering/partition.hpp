@@ -15,13 +15,12 @@ constexpr Side opposite(Side side) { return Side(side ^ 1); }
 
 using SideWeights = std::array<i64, 3>;
 
-// No side should have more of the weight than this, so that the depth of a dissection is a logarithm.
-constexpr double largest_share = 0.75;
-constexpr double excess_price = 1e12;
-// What uneven sides cost, as a part of the cut's size, for the square of their difference's share of the weight.
-constexpr double uneven_price = 1.0;
+// No side gets more of the weight than this unless one vertex has more, so the depth of a dissection is a logarithm.
+constexpr double largest_share = 0.75, excess_price = 1e12;
+// Uneven sides add a share to the size of a cut: this times the cube of their difference, in parts of the whole.
+constexpr double uneven_price = 12;
 
-// The price of a cut: its size, and more if its sides are uneven.
+// The price of a cut: its size, and more if its sides are uneven. Of two cuts of one size the more even is cheaper.
 class Price {
 public:
     // A side may be `imbalance` times its half at next to no price.
@@ -34,12 +33,13 @@ public:
 
     i64 heaviest_side() const { return heaviest_side_; }
 
-    double operator()(i64 size, const SideWeights& weights) const
+    [[gnu::always_inline]] double operator()(i64 size, const SideWeights& weights) const
     {
         const double difference = double(std::abs(weights[left] - weights[right])) * per_weight_;
         const double uneven = std::max(difference - free_, 0.0);
         const i64 excess = std::max<i64>(std::max(weights[left], weights[right]) - heaviest_side_, 0);
-        return double(size) * (1 + uneven_price * uneven * uneven) + excess_price * double(excess) + difference / 2;
+        return double(size) * (1 + uneven_price * uneven * uneven * uneven) + excess_price * double(excess) +
+               difference / 2;
     }
 
 private:
@@ -63,7 +63,7 @@ template <class I> Partition<I> projected(const Partition<I>& coarse, const Arra
     const Side* const from = coarse.side.data();
     Side* const to = fine.side.data();
     for (I v = 0, n = I(group.size()); v < n; ++v)
-        if ((to[v] = from[group[v]]) == between) fine.separator.push_back(I(v));
+        if ((to[v] = from[group[v]]) == between) fine.separator.push_back(v);
     return fine;
 }
 
@@ -100,7 +100,7 @@ public:
 
 private:
     static constexpr int steps = 64, zero_step = 48;
-    static constexpr int step_bits = 3;
+    static constexpr int step_bits = 4;  // of a typical gain that tell steps apart
 
     struct Entry {
         I vertex, earlier;

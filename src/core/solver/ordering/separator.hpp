@@ -7,11 +7,28 @@
 namespace vok::solver::ordering {
 
 constexpr int most_passes = 10;
-// A pass gives up after so many moves without a better cut: for each vertex of the separator, and at the most.
-constexpr int patience_per_vertex = 3;
-constexpr int most_patience = 300;
 
-inline size_t patience_for(size_t border) { return std::min<size_t>(patience_per_vertex * border + 1, most_patience); }
+// When a pass gives up: after many moves without a better cut, or at a cut that is much worse than its best.
+class Patience {
+public:
+    Patience(i64 border_vertices, i64 typical_gain)
+        : moves_(size_t(std::min(moves_per_vertex * border_vertices, most_moves))),
+          slack_(double(slack_gains * typical_gain))
+    {
+    }
+
+    bool exhausted(size_t moves_since_best, double price, double best) const
+    {
+        return moves_since_best > moves_ || price > highest_hill * best + slack_;
+    }
+
+private:
+    static constexpr i64 moves_per_vertex = 3, most_moves = 1000, slack_gains = 4;
+    static constexpr double highest_hill = 1.1;
+
+    size_t moves_;
+    double slack_;
+};
 
 // Passes towards the lighter side and back, until neither way leads to a better cut.
 template <class I, class Pass> void alternate_passes(const Partition<I>& cut, const Pass& improves)
@@ -33,14 +50,16 @@ public:
     }
 
 private:
-    // Goes on through worse cuts, and returns to the best one that it has seen.
+    // Goes on through worse cuts, and returns to the best one that it has seen. Until then the separator's list
+    // only grows, and its end tells which vertices to put back.
     bool pass(const Graph<I>& graph, Partition<I>& cut, Side to)
     {
-        start(graph, cut, opposite(to));
-        const size_t patience = patience_for(cut.separator.size());
+        const i64 typical_gain = graph.weight / graph.size();
+        const Patience patience(i64(cut.separator.size()), typical_gain);
+        start(graph, cut, opposite(to), typical_gain);
         size_t moves_kept = 0, listed_kept = cut.separator.size();
         SideWeights weights = cut.weights;
-        for (I v; moved_.size() - moves_kept < patience && (v = queue_.pop()) != queue_.none;) {
+        for (I v; (v = queue_.pop()) != queue_.none;) {
             if (cut.side[v] != between) continue;
             if (weights[to] + graph.weights[v] > price_.heaviest_side()) break;
             const i64 pulled = move(graph, cut, v, to);
@@ -52,7 +71,8 @@ private:
                 cut.weights = weights;
                 moves_kept = moved_.size();
                 listed_kept = cut.separator.size();
-            }
+            } else if (patience.exhausted(moved_.size() - moves_kept, price, cut.price))
+                break;
         }
         for (const I v : std::span(moved_).subspan(moves_kept)) cut.side[v] = between;
         for (const I v : std::span(cut.separator).subspan(listed_kept)) cut.side[v] = opposite(to);
@@ -61,10 +81,10 @@ private:
         return moves_kept > 0;
     }
 
-    void start(const Graph<I>& graph, const Partition<I>& cut, Side from)
+    void start(const Graph<I>& graph, const Partition<I>& cut, Side from, i64 typical_gain)
     {
         moved_.clear();
-        queue_.restart(graph.weight / std::max<i64>(graph.size(), 1));
+        queue_.restart(typical_gain);
         for (const I v : cut.separator) {
             I gain = graph.weights[v];
             for (const I u : graph.row(v)) gain -= graph.weights[u] & -I(cut.side[u] == from);

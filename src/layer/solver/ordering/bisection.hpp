@@ -9,26 +9,24 @@
 
 namespace vok::solver::ordering {
 
-constexpr int coarsest_share = 8;
-constexpr int least_coarsest = 30;
-constexpr int trials_from = 5000;
-constexpr int trials = 5;
-constexpr int trials_share = 30;
-constexpr int first_cuts = 5;
-constexpr int first_cuts_small = 3;
-constexpr int use_levels = 1;
-constexpr int use_multi = 1;
-constexpr int edge_start = 0;
-constexpr double least_shrinking = 0.9;
-// Searches of smaller graphs don't get threads of their own.
+// A small graph is coarsened further than the options say: to an eighth, but not below so many vertices.
+constexpr i64 least_reduction = 8, fewest_coarse_vertices = 20;
+// Coarsening ends where matching leaves more of the vertices than this.
+constexpr double stalled_share = 0.9;
+
+// Where a cut comes to lie is decided on the coarse graphs, which cost little. So a large graph has several trials,
+// which part at a fraction of its size, and each of them tries several first cuts.
+constexpr i64 trials_from = 5000, trials = 5, reduction_before_trials = 16, first_cuts = 5;
+
+// The searches of smaller graphs don't get threads of their own.
 constexpr i64 shared_search_from = 20000;
 
 // The cheapest of search(0), search(1), ...; the first among equals.
-template <class I, class Search> Partition<I> best_of(i64 count, bool side_by_side, const Search& search)
+template <class I, class Search> Partition<I> best_of(i64 count, i64 vertices, const Search& search)
 {
     if (count == 1) return search(0);
     Array<Partition<I>> found(count);
-    run_parallel(count, side_by_side ? count : 1, [&](i64 k) { found[k] = search(k); });
+    run_parallel(count, vertices >= shared_search_from ? count : 1, [&](i64 k) { found[k] = search(k); });
     return std::move(*std::ranges::min_element(found, {}, &Partition<I>::price));
 }
 
@@ -38,41 +36,36 @@ public:
     Multilevel(const Graph<I>& graph, const Price& price, i64 coarsest)
         : graph_(graph),
           price_(price),
-          coarsest_(
-              std::max<i64>(std::min<i64>(coarsest, std::max<i64>(graph.size() / coarsest_share, least_coarsest)), 2)),
+          coarsest_(std::clamp<i64>(coarsest, 2, std::max(graph.size() / least_reduction, fewest_coarse_vertices))),
           heaviest_pair_(std::max<i64>(3 * graph.weight / (2 * coarsest_), 2))
     {
     }
 
-    // Where the cut comes to lie is decided on the coarse graphs, which cost little: a large graph tries them
-    // several times.
     Partition<I> cut(Seed seed) const
     {
-        if (graph_.size() < trials_from) return trial(graph_, seed);
+        if (graph_.size() < trials_from) return trial(graph_, 1, seed);
         Refiner refiner(graph_.size(), price_);
-        const i64 fork = std::max<i64>(graph_.size() / trials_share, coarsest_);
-        return descend(graph_, fork, refiner, seed, [&](const Graph<I>& coarse, Seed seed) {
-            return best_of<I>(trials, graph_.size() >= shared_search_from,
-                              [&](i64 k) { return trial(coarse, seed[k]); });
+        const i64 target = std::max(graph_.size() / reduction_before_trials, coarsest_);
+        return descend(graph_, target, refiner, seed, [&](const Graph<I>& coarse, Seed seed) {
+            return best_of<I>(trials, graph_.size(), [&](i64 k) { return trial(coarse, first_cuts, seed[k]); });
         });
     }
 
 private:
-    Partition<I> trial(const Graph<I>& graph, Seed seed) const
+    // The first cuts are grown around vertices picked by chance.
+    Partition<I> trial(const Graph<I>& graph, i64 cuts, Seed seed) const
     {
         Refiner refiner(graph.size(), price_);
         return descend(graph, coarsest_, refiner, seed, [&](const Graph<I>& coarse, Seed seed) {
             Levels<I> levels(coarse);
-            return best_of<I>(graph_.size() < trials_from ? first_cuts_small : first_cuts, false, [&](i64 k) {
+            Partition<I> best;
+            for (i64 k = 0; k < cuts; ++k) {
                 levels.search(I(seed[k].below(coarse.size())));
                 Partition<I> cut = levels.best_level(price_);
-                if (edge_start && std::is_same_v<Refiner, SeparatorRefiner<I>>) {
-                    EdgeCutRefiner<I>(coarse.size(), price_).refine(coarse, cut);
-                    MinimumCover<I>(coarse, cut).make_separator();
-                }
                 refiner.refine(coarse, cut);
-                return cut;
-            });
+                if (cut.price < best.price) best = std::move(cut);
+            }
+            return best;
         });
     }
 
@@ -82,7 +75,7 @@ private:
     {
         if (graph.size() <= target) return cut_coarse(graph, seed);
         Groups<I> pairs = matched_pairs(graph, heaviest_pair_, seed[0]);
-        if (pairs.size() > least_shrinking * graph.size()) return cut_coarse(graph, seed);
+        if (pairs.size() > stalled_share * graph.size()) return cut_coarse(graph, seed);
         Partition<I> cut = descend(contracted(graph, pairs), target, refiner, seed[1], cut_coarse);
         cut = projected(cut, pairs.of);
         refiner.refine(graph, cut);
@@ -104,15 +97,57 @@ template <class I> Partition<I> level_separator(const Graph<I>& graph, const Pri
     return cut;
 }
 
-template <class I> Partition<I> vertex_separator(const Graph<I>& graph, const OrderingOptions& options, Seed seed)
+// How the two searches fared in the parts above this one. A graph's parts tend to be alike, so once the same search
+// has won twice in a row it runs alone; the levels only as long as their cuts don't grow.
+class Experience {
+public:
+    bool favours_levels() const { return levels_lead_ >= decisive_lead; }
+    bool favours_multilevel() const { return levels_lead_ <= -decisive_lead; }
+
+    bool accepts_levels(double price)
+    {
+        if (price > tolerated_growth * levels_price_) return false;
+        levels_price_ = price;
+        return true;
+    }
+
+    // The search among the levels is three times cheaper, and wins a tie.
+    void compare(double levels, double multilevel)
+    {
+        levels_lead_ = levels <= tie * multilevel ? std::max(levels_lead_, 0) + 1 : std::min(levels_lead_, 0) - 1;
+        levels_price_ = levels;
+    }
+
+private:
+    static constexpr int decisive_lead = 2;
+    static constexpr double tie = 1.01, tolerated_growth = 1.15;
+
+    int levels_lead_ = 0;
+    double levels_price_ = 0;
+};
+
+template <class I>
+Partition<I> vertex_separator(const Graph<I>& graph, const OrderingOptions& options, Seed seed, Experience& experience)
 {
     const Price price(graph.weight, options.imbalance);
-    const Multilevel<I, SeparatorRefiner<I>> multilevel(graph, price, options.coarsest);
-    if (!use_multi) return level_separator(graph, price, seed);
-    const i64 searches = options.separators + use_levels;
-    return best_of<I>(searches, graph.size() >= shared_search_from, [&](i64 k) {
-        return k < options.separators ? multilevel.cut(seed[k]) : level_separator(graph, price, seed[k]);
-    });
+    const auto by_levels = [&] { return level_separator(graph, price, seed[0]); };
+    const auto by_multilevel = [&] {
+        const Multilevel<I, SeparatorRefiner<I>> multilevel(graph, price, options.coarsest);
+        return best_of<I>(options.separators, graph.size(), [&](i64 k) { return multilevel.cut(seed[1][k]); });
+    };
+    if (experience.favours_multilevel()) return by_multilevel();
+
+    Partition<I> levels, multilevel;
+    if (experience.favours_levels()) {
+        levels = by_levels();
+        if (experience.accepts_levels(levels.price)) return levels;
+        multilevel = by_multilevel();
+    } else {
+        run_parallel(2, graph.size() >= shared_search_from ? 2 : 1,
+                     [&](i64 k) { k == 0 ? multilevel = by_multilevel() : levels = by_levels(); });
+    }
+    experience.compare(levels.price, multilevel.price);
+    return std::move(levels.price < multilevel.price ? levels : multilevel);
 }
 
 template <class I> Partition<I> edge_cut(const Graph<I>& graph, const OrderingOptions& options, Seed seed)

@@ -15,20 +15,6 @@ namespace vok::solver::ordering {
 // Smaller parts are finished by the thread that made them.
 constexpr i64 offered_from = 1000;
 
-// Where a part stands in the order and in the separator tree, whose inner nodes are numbered in preorder.
-struct Place {
-    i64 end;     // one past its last position
-    i64 leaf;    // the first of the tree's leaves below it
-    i64 leaves;  // 0 below the tree
-    i64 node;    // its own node is the one after this; 0 or less if it has none
-
-    Place left_half(i64 end) const { return {end, leaf, leaves / 2, node > 0 ? node + 1 : node}; }
-    Place right_half(i64 end) const
-    {
-        return {end, leaf + leaves / 2, leaves / 2, node > 0 ? node + leaves / 2 : node};
-    }
-};
-
 template <class I> class Dissection {
 public:
     // position[] gets a word for each vertex, and tree[] the first and last position of each node that is reached.
@@ -37,13 +23,13 @@ public:
     {
     }
 
-    void run(Place place)
+    // The whole graph is split however small it is.
+    void run(Branch branch)
     {
         if (whole_.size() == 0) return;
-        Array<I> labels(whole_.size());
-        std::iota(labels.begin(), labels.end(), 0);
-        record(place, whole_.size(), false);
-        for (Part& half : split(whole_, labels, separator_of(whole_, Seed{}), place, Seed{})) offer(std::move(half));
+        Part root{{}, Array<I>(whole_.size()), branch, {}, {}};
+        std::iota(root.labels.begin(), root.labels.end(), 0);
+        for (Part& half : split(whole_, root)) offer(std::move(half));
         run_on_demand(1 + whole_.size() / offered_from, [&](Reserve& reserve, i64) {
             while (std::optional<Part> part = take(reserve)) order(std::move(*part));
         });
@@ -53,37 +39,73 @@ private:
     struct Part {
         Graph<I> graph;
         Array<I> labels;  // its vertices in the whole graph
-        Place place;
+        Branch branch;
         Seed seed;
+        Experience experience;
 
-        bool operator<(const Part& other) const { return labels.size() < other.labels.size(); }
+        I size() const { return I(labels.size()); }
+        bool operator<(const Part& other) const { return size() < other.size(); }
     };
 
     void order(Part part)
     {
-        const I size = part.graph.size();
-        if (size == 0) return;
-        std::optional<Partition<I>> cut = options_.components ? cut_between_components(part.graph) : std::nullopt;
-        record(part.place, size, size <= largest_leaf);
-        if (!cut && size <= largest_leaf)
-            return MinimumDegree<I>(whole_, part.labels).order(I(part.place.end - size), position_);
-        if (!cut) cut = separator_of(part.graph, part.seed);
-        std::array halves = split(part.graph, part.labels, *std::exchange(cut, {}), part.place, part.seed);
+        if (part.size() == 0) return;
+        if (!needs_splitting(part)) return finish(part);
+        std::array halves = split(part.graph, part);
         part = {};
         for (Part& half : halves)
-            if (half.graph.size() >= offered_from) offer(std::exchange(half, {}));
+            if (half.size() >= offered_from) offer(std::exchange(half, {}));
         for (Part& half : halves) order(std::move(half));
     }
 
-    Partition<I> separator_of(const Graph<I>& graph, Seed seed)
+    // Vertices without edges keep their order, split or not: only the tree can want them split.
+    bool needs_splitting(const Part& part) const
     {
-        Partition<I> cut = options_.cover_edge_cuts ? covered(graph, edge_cut(graph, options_, seed))
-                                                    : vertex_separator(graph, options_, seed);
-        return cut;
+        if (part.graph.edges == 0) return part.size() > largest_leaf && part.branch.leaves > 1;
+        return part.size() > largest_leaf || (options_.components && cut_between_components(part.graph));
     }
 
-    Partition<I> covered(const Graph<I>& graph, Partition<I> cut)
+    // An inner node of the tree that isn't split holds its whole part, as a leaf does.
+    void finish(const Part& part)
     {
+        const Branch& branch = part.branch;
+        I first = I(branch.end - part.size());
+        record(branch, first, first);
+        if (part.graph.edges > 0) return MinimumDegree<I>(whole_, part.labels).order(first, position_);
+        for (const I v : part.labels) position_[v] = first++;
+    }
+
+    // The separator takes the part's last positions, and the right half those before them.
+    std::array<Part, 2> split(const Graph<I>& graph, Part& part)
+    {
+        const Partition<I> cut = separator_of(graph, part.seed[0], part.experience);
+        const I size = graph.size(), in_halves = size - I(cut.separator.size());
+        const I on_left = I(std::ranges::count(cut.side, left)), on_right = in_halves - on_left;
+        Array<I> order(size), place(size);
+        std::array<I, 3> next{0, on_left, in_halves};
+        for (I v = 0; v < size; ++v) order[place[v] = next[cut.side[v]]++] = v;
+
+        auto [end, leaf, leaves, node] = part.branch;
+        for (I k = in_halves; k < size; ++k) position_[part.labels[order[k]]] = I(--end);
+        record(part.branch, part.branch.end - size, end);
+
+        const auto half = [&](Slice members, Branch branch, Seed seed) {
+            Array<I> labels(members.size);
+            for (i64 k = 0; k < members.size; ++k) labels[k] = part.labels[order[members.first + k]];
+            return Part{subgraph(graph, order, place, members), std::move(labels), branch, seed, part.experience};
+        };
+        leaves /= 2;
+        return {half({0, on_left}, {end - on_right, leaf, leaves, node > 0 ? node + 1 : 0}, part.seed[1]),
+                half({on_left, on_right}, {end, leaf + leaves, leaves, node > 0 ? node + leaves : 0}, part.seed[2])};
+    }
+
+    Partition<I> separator_of(const Graph<I>& graph, Seed seed, Experience& experience) const
+    {
+        if (options_.components || graph.edges == 0)
+            if (std::optional<Partition<I>> cut = cut_between_components(graph)) return std::move(*cut);
+        if (!options_.cover_edge_cuts) return vertex_separator(graph, options_, seed, experience);
+
+        Partition<I> cut = edge_cut(graph, options_, seed);
         const double start = vok_serv_dsecnd();
         MinimumCover<I>(graph, cut).make_separator();
         if (options_.cover_seconds) std::atomic_ref(*options_.cover_seconds) += vok_serv_dsecnd() - start;
@@ -98,35 +120,11 @@ private:
         return levels.between_components();
     }
 
-    // The separator takes the part's last positions, the right half those before them.
-    std::array<Part, 2> split(const Graph<I>& graph, const Array<I>& labels, const Partition<I>& cut, Place place,
-                              Seed seed)
+    // A leaf of the tree holds all positions of its branch, an inner node those from `own_first` on.
+    void record(const Branch& branch, i64 first, i64 own_first)
     {
-        const I size = graph.size(), on_left = I(std::ranges::count(cut.side, left));
-        const I in_halves = size - I(cut.separator.size());
-        Array<I> order(size), number(size);
-        std::array<I, 3> next{0, on_left, in_halves};
-        for (I v = 0; v < size; ++v) order[number[v] = next[cut.side[v]]++] = v;
-
-        i64 end = place.end;
-        for (I k = in_halves; k < size; ++k) position_[labels[order[k]]] = I(--end);
-        if (place.leaves > 1 && place.node > 0) set_range(place.node + 1, end, place.end);
-
-        const auto half = [&](Slice members, Place place, Seed seed) {
-            Part part{subgraph(graph, order, number, members), Array<I>(members.size), place, seed};
-            for (i64 k = 0; k < members.size; ++k) part.labels[k] = labels[order[members.first + k]];
-            return part;
-        };
-        const I on_right = in_halves - on_left;
-        return {half({0, on_left}, place.left_half(end - on_right), seed[-2]),
-                half({on_left, on_right}, place.right_half(end), seed[-3])};
-    }
-
-    // A leaf of the tree holds its whole part, and so does an inner node whose part isn't split.
-    void record(Place place, i64 size, bool unsplit)
-    {
-        if (place.leaves == 1) set_range(place.leaf, place.end - size, place.end);
-        if (place.leaves > 1 && place.node > 0 && unsplit) set_range(place.node + 1, place.end - size, place.end);
+        if (branch.leaves == 1) set_range(branch.leaf, first, branch.end);
+        if (branch.leaves > 1 && branch.node > 0) set_range(branch.node + 1, own_first, branch.end);
     }
 
     void set_range(i64 node, i64 first, i64 end) { tree_[2 * node] = I(first), tree_[2 * node + 1] = I(end - 1); }

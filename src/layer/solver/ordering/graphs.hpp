@@ -21,7 +21,7 @@ template <class Body> void for_runs(i64 vertices, const Body& body)
     run_parallel(runs, [&](i64 run) { body(slice_even(vertices, runs, run)); });
 }
 
-// room(rows) bounds the entries of a run of rows, and write(rows, first entry, runner) fills them.
+// room(rows) bounds the entries of a run of rows, and write(rows, first entry, runner, graph) fills them.
 template <class I, class Room, class Write>
 Graph<I> build_graph(i64 vertices, bool edge_weights, const Room& room, const Write& write)
 {
@@ -71,12 +71,12 @@ template <class I> Graph<I> subgraph(const Graph<I>& whole, const Array<I>& orde
 
 template <class I> Graph<I> contracted(const Graph<I>& fine, const Groups<I>& groups)
 {
-    std::array<Array<I>, most_runs> entries;  // of each runner
+    std::array<Array<I>, most_runs> sums;  // of each runner
     return build_graph<I>(
         groups.size(), true, [&](Slice rows) { return sum_of_degrees(fine, groups.members_of(rows)); },
         [&](Slice rows, I at, i64 runner, Graph<I>& coarse) {
-            entries[runner].resize(groups.size(), -1);
-            contract_rows(fine, groups, rows, at, entries[runner].data(), coarse);
+            sums[runner].resize(groups.size(), 0);
+            contract_rows(fine, groups, rows, at, sums[runner].data(), coarse);
         });
 }
 
@@ -84,16 +84,17 @@ template <class I> Groups<I> matched_pairs(const Graph<I>& graph, i64 heaviest_p
 {
     Matching<I> matching(graph, heaviest_pair, seed);
     for_runs(graph.size(), [&](Slice run) { matching.match_within(run); });
-    return matching.finish(runs_of(graph.size()) > 1);
+    if (runs_of(graph.size()) > 1) matching.match_seams();
+    return matching.finish();
 }
 
-template <class I> Groups<I> twins(const Graph<I>& graph)
+template <class I> Array<I> lowest_twins(const Graph<I>& graph)
 {
     Array<uint64_t> keys(graph.size());
     Array<I> twin(graph.size());
     for_runs(graph.size(), [&](Slice rows) { twin_keys(graph, rows, keys.data()); });
     for_runs(graph.size(), [&](Slice rows) { find_twins(graph, keys.data(), rows, twin.data()); });
-    return groups_of_twins(std::move(twin));
+    return twin;
 }
 
 }  // namespace vok::solver::ordering

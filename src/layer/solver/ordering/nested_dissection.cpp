@@ -76,11 +76,9 @@ template <class I> Order<I> with_compression(Graph<I> graph, OrderingOptions opt
 {
     if (!options.compress) return dissected(graph, options);
     const I n = graph.size();
-    Groups<I> groups = twins(graph);
-    if (groups.size() >= useless_compression * n) {
-        groups = {};
-        return dissected(graph, options);
-    }
+    Array<I> twins = lowest_twins(graph);
+    if (count_groups(twins) >= useless_compression * n) return dissected(graph, options);
+    const Groups<I> groups = groups_of_twins(std::move(twins));
     // What compression saves is spent on better separators.
     if (groups.size() < n - groups.size() && options.separators == 1) options.separators = 2;
     graph = contracted(graph, groups);
@@ -150,6 +148,14 @@ void nested_dissection(const Adjacency<S, I>& graph, const OrderingOptions& opti
         ordering::order_with<i64>(graph, options, perm, iperm, tree);
 }
 
+template <class I>
+void dissect_branch(const Adjacency<I, I>& graph, const OrderingOptions& options, Branch branch, I* position, I* tree)
+{
+    ordering::Dissection<I>(ordering::copied<I>(graph), options, position, tree).run(branch);
+}
+
+template void dissect_branch(const Adjacency<i32, i32>&, const OrderingOptions&, Branch, i32*, i32*);
+template void dissect_branch(const Adjacency<i64, i64>&, const OrderingOptions&, Branch, i64*, i64*);
 template void nested_dissection(const Adjacency<i32, i32>&, const OrderingOptions&, i32*, i32*, i32*);
 template void nested_dissection(const Adjacency<i64, i32>&, const OrderingOptions&, i32*, i32*, i32*);
 template void nested_dissection(const Adjacency<i64, i64>&, const OrderingOptions&, i64*, i64*, i64*);

@@ -28,4 +28,17 @@ template <class S, class I>
 void nested_dissection(const Adjacency<S, I>& graph, const OrderingOptions& options, I* perm, I* iperm,
                        I* tree = nullptr);
 
+// Where a part of a graph stands in the order and in the separator tree, whose inner nodes are numbered in preorder.
+struct Branch {
+    i64 end;     // one past its last position
+    i64 leaf;    // the first of the tree's leaves below it
+    i64 leaves;  // 0 below the tree
+    i64 node;    // its own node is the one after this; 0 or less if it has none
+};
+
+// The dissection alone, of a graph that is one branch of a larger one: nothing is pruned or compressed, and nodes of
+// the tree that no part reaches stay as they are.
+template <class I>
+void dissect_branch(const Adjacency<I, I>& graph, const OrderingOptions& options, Branch branch, I* position, I* tree);
+
 }  // namespace vok::solver
