@@ -107,6 +107,24 @@ TEST(Disk, GivesTheResultsOfTheFactorInMemory)
         }
 }
 
+// Trees of all shapes, forests among them, give chains and windows of all shapes.
+TEST(Disk, SolvesOnIrregularGraphs)
+{
+    for (unsigned seed = 1; seed <= 60; ++seed) {
+        const ThreadCap cap(seed % 4 ? 1 : 8);
+        const i64 n = 200 + 20 * seed;
+        Edges edges = seed % 2 ? grid_edges(n / 10, 10) : Edges();
+        for (const auto& edge : random_edges(n, seed % 2 ? seed / 8 : n * (3 + seed % 5) / 6, seed))
+            edges.push_back(edge);
+        const SparseMatrix a = matrix_on(seed % 3 ? -2 : 11, n, edges);
+        SolverCaller caller;
+        prepare(caller, a, {});
+        caller.pass(right_sides(a));
+        ASSERT_EQ(caller.call(13), 0) << seed;
+        EXPECT_LT(residual(a, caller.x, caller.b), caller.tolerance()) << seed;
+    }
+}
+
 TEST(Disk, ADenseMatrixIsFactoredInRuns)
 {
     for (const int type : {-2, 11}) {

@@ -17,6 +17,11 @@ struct Room {
     Room operator+(Room other) const { return {rows + other.rows, lower + other.lower, upper + other.upper}; }
     Room operator-(Room other) const { return {rows - other.rows, lower - other.lower, upper - other.upper}; }
     Room operator*(i64 times) const { return {rows * times, lower * times, upper * times}; }
+    Room operator/(i64 parts) const { return {rows / parts, lower / parts, upper / parts}; }
+    Room at_most(Room other) const
+    {
+        return {std::min(rows, other.rows), std::min(lower, other.lower), std::min(upper, other.upper)};
+    }
     bool holds(Room other) const { return rows >= other.rows && lower >= other.lower && upper >= other.upper; }
 };
 
@@ -122,6 +127,12 @@ public:
             if (view_.kind.has_upper()) upper_place_[s] = here.upper;
         }
         return at + stored_.size(run);
+    }
+
+    // Whether supernode s would continue the run, in the files and in the buffers.
+    bool continues(Range run, i64 s) const
+    {
+        return s == run.end && lower_place_[s] == lower_place_[run.first] + stored_.size(run).lower;
     }
 
     void read_rows(Range run) const

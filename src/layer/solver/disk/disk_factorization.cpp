@@ -225,6 +225,7 @@ template <class T, class I> void DiskFactorization<T, I>::finish_all(std::span<c
         if (at == 0 || at == i64(queue.size()) || queue[at] > 0) item_start.push_back(at);
 
     std::atomic<bool> failed = false;
+    const auto queued = [&](i64 at) -> i64 { return finishing[scheduled_supernode(queue[at])]; };
     const auto take = [&](i64 s, i64 runner) {
         if (failed) return;
         SupernodeStep<T, I>& step = aim(s, runner);
@@ -238,9 +239,8 @@ template <class T, class I> void DiskFactorization<T, I>::finish_all(std::span<c
     run_in_order(i64(item_start.size()) - 1, i64(workers_.size()), [&](i64 item, i64 runner) {
         try {
             for (i64 at = item_start[item], end = item_start[item + 1]; at < end;) {
-                const i64 first = finishing[scheduled_supernode(queue[at])];
-                Range run{first, first};
-                for (; at < end && finishing[scheduled_supernode(queue[at])] == run.end; ++at) take(run.end++, runner);
+                Range run{queued(at), queued(at)};
+                for (; at < end && buffers_.continues(run, queued(at)); ++at) take(run.end++, runner);
                 if (failed) return;
                 buffers_.write(run);
                 written(run, runner);

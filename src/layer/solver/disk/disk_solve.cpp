@@ -41,13 +41,6 @@ void pass_windows(i64 windows, i64 runners, i64 chunks, FunctionRef<void(i64 win
     });
 }
 
-// How often `part` goes into `whole`, but at most `most` times.
-i64 parts_in(Room whole, Room part, i64 most)
-{
-    while (most > 1 && !whole.holds(part * most)) --most;
-    return most;
-}
-
 template <class T> Room window_for(Room largest)
 {
     const i64 values = std::max<i64>(largest.lower, window_bytes / sizeof(T));
@@ -64,11 +57,9 @@ public:
           most_below_(stored.most_below()),
           work_(most_below_ * x.columns)
     {
-        const Room largest = stored.largest(), wanted = window_for<T>(largest);
-        runners_ = parts_in(stored.capacity, largest, most_runners());
-        window_ = {std::min(wanted.rows, stored.capacity.rows / runners_),
-                   std::min(wanted.lower, stored.capacity.lower / runners_),
-                   std::min(wanted.upper, stored.capacity.upper / runners_)};
+        const Room largest = stored.largest();
+        while (runners_ > 1 && !stored.capacity.holds(largest * runners_)) --runners_;
+        window_ = window_for<T>(largest).at_most(stored.capacity / runners_);
     }
 
     void forward(Range range)
@@ -120,7 +111,7 @@ private:
     Vectors<T> x_;
     i64 most_below_;
     Array<T> work_;
-    i64 runners_;
+    i64 runners_ = most_runners();
     Room window_;
 };
 
@@ -133,8 +124,7 @@ template <class T, class I> void solve_from_disk(const StoredFactor<T, I>& store
 
 template <class T, class I> Room room_for_solves(const StoredFactor<T, I>& stored)
 {
-    const Room window = window_for<T>(stored.largest());
-    return window * parts_in(stored.capacity, window, most_runners());
+    return (window_for<T>(stored.largest()) * most_runners()).at_most(stored.capacity);
 }
 
 #define VOK_COMPILE(T, I)                                                              \
