@@ -26,6 +26,9 @@ template <class T, class Lanes> class Tiles {
     // With more strips than this, a tile of A is worth a copy that lies in one piece.
     static constexpr i64 strips_without_copy = 2;
 
+    // From this depth on, a multiplication lasts long enough to fetch its target meanwhile.
+    static constexpr i64 prefetch_from = 16;
+
 public:
     static i64 scratch_size(i64 width)
     {
@@ -178,14 +181,25 @@ private:
         return v + 1 < vectors ? load(column + v * lanes) : load(column + v * lanes, last);
     }
 
+    // A tile of A, whose last vector holds `last` values.
+    struct Tile {
+        const T* values;
+        i64 ld, last;
+        // With each step of the depth, a cache line of the next tile is asked for. The processor can't guess them.
+        const T* ahead = values;
+        i64 ahead_ld = 0;
+    };
+
     template <int vectors, int columns>
-    static void multiply_columns(i64 depth, const T* a, i64 lda, i64 last, const T* packed, Vector (*result)[vectors])
+    static void multiply_columns(i64 depth, Tile a, const T* packed, Vector (*result)[vectors])
     {
+        constexpr int lines_ahead = columns < strip ? vectors : 1;
         Vector sums[columns * parts][vectors] = {};
         const R* b = reinterpret_cast<const R*>(packed);
-        for (i64 l = 0; l < depth; ++l, a += lda, b += lanes * parts) {
+        for (i64 l = 0; l < depth; ++l, a.values += a.ld, a.ahead += a.ahead_ld, b += lanes * parts) {
+            for (int v = 0; v < lines_ahead; ++v) __builtin_prefetch(a.ahead + v * lanes, 0, 2);
             Vector x[vectors];
-            for (int v = 0; v < vectors; ++v) x[v] = load_of_tile<vectors>(a, v, last);
+            for (int v = 0; v < vectors; ++v) x[v] = load_of_tile<vectors>(a.values, v, a.last);
             for (int j = 0; j < columns * parts; ++j)
                 for (int v = 0; v < vectors; ++v) sums[j][v] += x[v] * b[j];
         }
@@ -197,12 +211,12 @@ private:
 
     // result := a tile of A times the first `columns`, at least, of a strip of packed B.
     template <int vectors>
-    static void multiply(i64 depth, const T* a, i64 lda, i64 last, const T* b, i64 columns, Vector (*result)[vectors])
+    static void multiply(i64 depth, const Tile& a, const T* b, i64 columns, Vector (*result)[vectors])
     {
         if (columns > strip / 2)
-            multiply_columns<vectors, strip>(depth, a, lda, last, b, result);
+            multiply_columns<vectors, strip>(depth, a, b, result);
         else
-            multiply_columns<vectors, strip / 2>(depth, a, lda, last, b, result);
+            multiply_columns<vectors, strip / 2>(depth, a, b, result);
     }
 
     // Subtracts `count` values of each of some columns' sums, which belong to the rows from the i-th on.
@@ -227,26 +241,40 @@ private:
     {
         for_tiles(p.m, [&]<int vectors>(i64 i, i64 rows) {
             const i64 useful = std::min(n, i + rows + p.band - j0), last = rows - (vectors - 1) * lanes;
-            const T* tile = a + i;
-            i64 ld = p.lda;
+            Tile tile{a + i, p.lda, last};
             if (useful > strips_without_copy * strip) {
                 for (i64 l = 0; l < depth; ++l)
                     for (int v = 0; v < vectors; ++v)
-                        store(copy + (l * vectors + v) * lanes, load_of_tile<vectors>(tile + l * ld, v, last));
-                tile = copy;
-                ld = vectors * lanes;
+                        store(copy + (l * vectors + v) * lanes,
+                              load_of_tile<vectors>(tile.values + l * tile.ld, v, last));
+                tile = {copy, vectors * lanes, last};
             }
-            for (i64 j = 0; j < useful; j += strip) {
+            for (i64 j = 0, v = 0; j < useful; j += strip, ++v) {
                 const i64 columns = std::min<i64>(strip, useful - j);
                 T* targets[strip];
                 for (i64 k = 0; k < columns; ++k)
                     targets[k] = p.c + (p.columns ? p.columns[j0 + j + k] : j0 + j + k) * p.ldc;
+                if (depth >= prefetch_from) prefetch_rows(p, i, rows, targets, columns);
+                const bool more = v < tall && i + rows + v * lanes < p.m;
+                tile.ahead = more ? a + std::min(i + rows + (v + 1) * lanes, p.m) - 1 : a;
+                tile.ahead_ld = more ? p.lda : 0;
+
                 Vector sums[strip][vectors];
-                multiply<vectors>(depth, tile, ld, last, b + packed_at(j, 0, depth), columns, sums);
+                multiply<vectors>(depth, tile, b + packed_at(j, 0, depth), columns, sums);
                 for (int v = 0; v < vectors; ++v)
                     scatter(p, i + v * lanes, v + 1 < vectors ? lanes : last, targets, columns, &sums[0][v], vectors);
             }
         });
+    }
+
+    // Inlined by force: the compiler drops a call that does nothing but prefetch.
+    [[gnu::always_inline]] static void prefetch_rows(const PanelProduct<T>& p, i64 first, i64 count, T* const* targets,
+                                                     i64 columns)
+    {
+        for (i64 i = first; i < first + count + lanes - 1; i += lanes) {
+            const i64 k = std::min(i, first + count - 1), row = p.rows ? p.rows[k] - p.row_shift : k;
+            for (i64 j = 0; j < columns; ++j) __builtin_prefetch(targets[j] + row, 1, 3);
+        }
     }
 
     // `solved` takes the columns of the tile as they are done.
@@ -258,7 +286,9 @@ private:
             const i64 columns = std::min<i64>(strip, n - j0);
             const T* const of_strip = b + packed_at(j0, 0, n);
             Vector sums[strip][vectors];
-            multiply<vectors>(j0, solved, ld, lanes, of_strip, columns, sums);
+            for (i64 j = 0; j < columns; ++j)
+                for (int v = 1; v <= tall; ++v) __builtin_prefetch(x + (j0 + j) * ldx + rows + v * lanes - 1, 1, 2);
+            multiply<vectors>(j0, {solved, ld, lanes}, of_strip, columns, sums);
             for (i64 j = 0; j < columns; ++j) {
                 const T* const b_column = of_strip + (j0 + j) * lanes;
                 T* const column = x + (j0 + j) * ldx;
