@@ -1,56 +1,10 @@
 // The solve phase of the direct solver on grids: all threads against one, and how fast it reads the factor.
-#include <vok/solver.h>
-
-#include "core/solver/handle.hpp"
 #include "layer/service/threads.hpp"
+#include "solver/factored_grid.hpp"
 #include "support.hpp"
 
 namespace vok::bench {
 namespace {
-
-// The factored Laplacian of a grid; as a general matrix it has a drift.
-class FactoredGrid {
-public:
-    FactoredGrid(i32 type, i32 side, int dimensions) : type_(type), n_(i32(std::pow(side, dimensions)))
-    {
-        const bool general = type == VOK_PDS_REAL_GENERAL;
-        for (i32 i = 0; i < n_; ++i) {
-            add(i, 2 * dimensions);
-            for (i32 step = 1; step < n_; step *= side) {
-                if (i / step % side < side - 1) add(i + step, general ? -0.7 : -1);
-                if (i / step % side > 0 && general) add(i - step, -1.3);
-            }
-            starts_.push_back(i32(columns_.size()) + 1);
-        }
-        call(12);
-    }
-    ~FactoredGrid() { call(VOK_PDS_RELEASE); }
-
-    i32 order() const { return n_; }
-
-    // A solve reads L twice, or L and U once each.
-    double bytes_read() const
-    {
-        return 2.0 * sizeof(double) * double(static_cast<solver::Handle<i32>*>(state_[0])->symbolic.total_work);
-    }
-
-    void call(i32 phase, i32 nrhs = 1, double* b = nullptr, double* x = nullptr)
-    {
-        const i32 one = 1, silent = 0;
-        i32 iparm[64] = {}, error;
-        vok_pds_lp64_vavoviv(state_, &one, &one, &type_, &phase, &n_, values_.data(), starts_.data(), columns_.data(),
-                             nullptr, &nrhs, iparm, &silent, b, x, &error);
-        if (error) std::abort();
-    }
-
-private:
-    void add(i32 column, double value) { columns_.push_back(column + 1), values_.push_back(value); }
-
-    i32 type_, n_;
-    std::vector<i32> starts_{1}, columns_;
-    std::vector<double> values_;
-    void* state_[64] = {};
-};
 
 void solve(benchmark::State& state, i32 type, i32 side, int dimensions)
 {

@@ -46,6 +46,7 @@ struct Kind {
     bool hermitian = false;  // mirrored values are conjugated; means nothing for real values and for LU
 
     bool has_upper() const { return method == Method::lu || method == Method::complete_pivots; }
+    bool conjugates() const { return method == Method::cholesky || (hermitian && has_d()); }
     bool has_d() const { return method == Method::bunch_kaufman || method == Method::diagonal_pivots; }
 };
 

@@ -166,7 +166,8 @@ template <class T, class I> struct Solver : Handle<I> {
 
     // For a factorization: the values, scaled, and the size up to which pivots are replaced.
     Entries<T, I> entries;
-    Array<T> scaled_values;  // behind `entries`, if there is a scaling
+    i64 slot_of_entries = -1;  // whose values they are; -1 while there are none
+    Array<T> scaled_values;    // behind `entries`, if there is a scaling
     Real<T> pivot_threshold = 0;
     CompressedSchur<T, I> compressed_schur;
 

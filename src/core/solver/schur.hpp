@@ -17,7 +17,7 @@ void for_trailing_values(Kind kind, const Structure<I>& structure, std::span<con
         const i64 columns = kind.has_upper() ? panel.width : std::min(panel.width, i + 1);
         for (i64 j = 0; j < columns; ++j) {
             const T value = panel.lower[i + j * panel.height];
-            const bool real = i == j && kind.hermitian && !kind.has_upper();
+            const bool real = i == j && kind.conjugates();
             visit(row - origin, first + j, real ? T(std::real(value)) : value);
         }
     });
@@ -34,7 +34,7 @@ void copy_to_dense_schur(Kind kind, const Structure<I>& structure, std::span<con
 {
     const i64 order = structure.order() - origin;
     for_trailing_values(kind, structure, list, panel, origin, [&](i64 i, i64 j, T value) {
-        if (!kind.has_upper()) schur[j * order + i] = kind.hermitian ? conjugate(value) : value;
+        if (!kind.has_upper()) schur[j * order + i] = kind.conjugates() ? conjugate(value) : value;
         schur[i * order + j] = value;
     });
 }

@@ -60,7 +60,6 @@ public:
     SupernodeStep(Kind kind, const Structure<I>& structure)
         : kind_(kind), structure_(structure), kernels_(panel_kernels<T>()), place_of_node_(structure.nodes)
     {
-        kind_.hermitian = kind.method == Method::cholesky || (kind.hermitian && kind.has_d());
     }
 
     // Makes supernode s, with this panel and list, the target of the calls that follow.
@@ -135,7 +134,7 @@ public:
                           source.lower_ld, source.lower,   source.lower_ld, target_.lower,
                           target_.height,  places + first, places};
         if (!kind_.has_upper()) {
-            p.hermitian = kind_.hermitian;
+            p.hermitian = kind_.conjugates();
             p.d = source.d;
             p.band = first;
             return kernels_.subtract(p, scratch_.data());
@@ -207,7 +206,7 @@ private:
                         const i64 column = position < 0 ? a.perm[node] : a.column[entry];
                         value = value * a.scaling[row_factors + records.row[k] - 1] * a.scaling[column - 1];
                     }
-                    put(at, mirrored && kind_.hermitian ? conjugate(value) : value);
+                    put(at, mirrored && kind_.conjugates() ? conjugate(value) : value);
                 };
                 if (blocks)
                     for_block(node, position, upper, a, entry, put_scaled);

@@ -136,11 +136,13 @@ private:
         solver->slot_in_use = *call.mnum - 1;
         FactorSlot<T, I>& slot = solver->slot();
         slot.valid = slot.loaded = false;
+        solver->slot_of_entries = -1;
         slot.values = std::move(values);
         size_factor(slot);
 
         const Real<T> largest = scale_values(*solver, slot.values, solver->scaled_values);
         solver->entries = {solver->scaling.empty() ? slot.values.data() : solver->scaled_values.data()};
+        solver->slot_of_entries = solver->slot_in_use;
         solver->pivot_threshold = pivot_threshold(largest, iparm[parameter::small_pivots]);
         const i32 error = factor_phase(*solver, iparm[parameter::schur] != 0 ? static_cast<T*>(call.x) : nullptr);
         if (error == status::singular)

@@ -45,7 +45,7 @@ public:
     DiagonalBlock(Kind kind, const DensePanel<T>& panel, R threshold, PivotCounts& counts)
         : a(panel),
           n(panel.width),
-          hermitian_(is_complex<T> && kind.hermitian && !kind.has_upper()),
+          hermitian_(is_complex<T> && kind.conjugates()),
           has_signs_(hermitian_ || (!is_complex<T> && !kind.has_upper())),
           threshold_(threshold),
           counts_(counts)
@@ -150,16 +150,17 @@ private:
         return row;
     }
 
-    // Counts a pivot, or gives it the size of the threshold and leaves it its sign.
+    // Counts a pivot, or gives it the size of the threshold and leaves it its sign. False if nothing can be
+    // divided by it.
     bool accept(T& pivot)
     {
         const R size = std::abs(pivot);
-        if (size <= threshold_ && threshold_ > 0) {
+        if (!std::isfinite(size) || !std::isfinite(1 / std::max(size, threshold_))) return false;
+        if (size <= threshold_) {
             pivot = size > 0 ? pivot / size * threshold_ : T(threshold_);
             ++counts_.replaced;
             return true;
         }
-        if (size == 0 || !std::isfinite(size)) return false;
         if (has_signs_) ++(std::real(pivot) > 0 ? counts_.positive : counts_.negative);
         return true;
     }

@@ -26,7 +26,6 @@ private:
     static i64 factor_diagonal_block(Kind kind, const DensePanel<T>& a, Real<T> threshold, PivotCounts& counts,
                                      T* scratch)
     {
-        kind.hermitian |= kind.method == Method::cholesky;
         DiagonalBlock<T> block(kind, a, threshold, counts);
         if (kind.has_upper()) return block.lu(kind.method == Method::complete_pivots);
         if (kind.method == Method::bunch_kaufman) return block.bunch_kaufman();

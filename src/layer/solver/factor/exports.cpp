@@ -130,13 +130,21 @@ template <class T, class I> void blkl_omp_quv(auto... arguments)
     blkl_omp_quv_vbsr<T, I>(arguments..., nullptr, nullptr, nullptr, nullptr);
 }
 
+// The steps on a handle work on the factor whose values were given last.
+template <class T, class I, class Step> i32 on_handle(void* handle, const Step& step)
+{
+    Solver<T, I>* const solver = static_cast<Solver<T, I>*>(handle);
+    if (!solver || solver->slot_of_entries < 0) return status::bad_argument;
+    solver->slot_in_use = solver->slot_of_entries;
+    return step(*solver);
+}
 template <class T, class I> i32 pds_fct_omp_driver(void* handle)
 {
-    return factor_phase<T, I>(*static_cast<Solver<T, I>*>(handle), nullptr);
+    return on_handle<T, I>(handle, [](Solver<T, I>& solver) { return factor_phase<T, I>(solver, nullptr); });
 }
 template <class T, class I> i32 pds_copy_a2l_value_omp(void* handle)
 {
-    return copy_values_into_factor(*static_cast<Solver<T, I>*>(handle));
+    return on_handle<T, I>(handle, copy_values_into_factor<T, I>);
 }
 
 // The complex form.

@@ -1,0 +1,175 @@
+// The factorization phase on the handle that the entry has made.
+#include <vok/solver_factor.h>
+
+#include "core/testing.h"
+#include "solver/problems.hpp"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+using solver::Solver;
+
+// With [0] = 1 nothing is scaled or matched: the factor is that of the permuted matrix.
+void prepare(SolverCaller& caller, const SparseMatrix& a)
+{
+    caller.iparm[0] = 1;
+    caller.iparm[20] = 1;
+    caller.pass(a);
+    caller.pass(right_sides(a));
+}
+
+void expect_solves(SolverCaller& caller, const SparseMatrix& a)
+{
+    ASSERT_EQ(caller.call(33), 0);
+    EXPECT_LE(residual(a, caller.x, caller.b), caller.tolerance());
+}
+
+TEST(FactorPhase, FactorsTheValuesThatWereGivenLast)
+{
+    const SparseMatrix first = grid_matrix(-2, 12, 12), second = matrix_on(-2, 144, grid_edges(12, 12), 1, 5);
+    SolverCaller caller;
+    caller.maxfct = 2;
+    prepare(caller, first);
+    ASSERT_EQ(caller.call(11), 0);
+    EXPECT_EQ(vok_pds_lp64_pds_fct_omp_driver_real(caller.pt[0]), -1);
+    ASSERT_EQ(caller.call(22), 0);
+    caller.mnum = 2;
+    caller.pass(second);
+    ASSERT_EQ(caller.call(22), 0);
+    const i64 negative = caller.iparm[22];
+
+    caller.mnum = 1;
+    caller.pass(first);
+    expect_solves(caller, first);
+    Solver<double, i32>& state = caller.state<double, i32>();
+    std::ranges::fill(state.slots[1].l_val, NAN);
+    state.message_level = 1;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(vok_pds_lp64_pds_fct_omp_driver_real(caller.pt[0]), 0);
+    const std::string printed = testing::internal::GetCapturedStdout();
+    EXPECT_TRUE(printed.starts_with("Memory allocated on phase  22 \t") && printed.ends_with(" 100%\n")) << printed;
+    EXPECT_EQ(state.iparm[22], negative);
+    EXPECT_EQ(state.iparm[21], 144 - negative);
+
+    expect_solves(caller, first);
+    caller.mnum = 2;
+    caller.pass(second);
+    expect_solves(caller, second);
+}
+
+TEST(FactorPhase, CountsThePivotThatIsNotPositive)
+{
+    SparseMatrix a = grid_matrix(4, 6, 6);
+    a.set(20, 20, -1);
+    SolverCaller caller(true, true);
+    prepare(caller, a);
+    ASSERT_EQ(caller.call(12), -4);
+    EXPECT_EQ(vok_pds_sp_pds_fct_omp_driver_cmplx(caller.pt[0]), -4);
+    EXPECT_EQ(caller.handle<i64>().iparm[13], 1);
+}
+
+template <class T> void expect_compressed_like_dense(int type, i64 on_disk, i32 (*driver)(void*))
+{
+    SCOPED_TRACE(type);
+    // The marked rows of two separate grids: several supernodes, and a complement that isn't full.
+    Edges edges = grid_edges(20, 15);
+    for (const auto& [v, w] : grid_edges(6, 5)) edges.emplace_back(300 + v, 300 + w);
+    const SparseMatrix a = matrix_on(type, 330, edges);
+    const i64 m = 165;
+    SolverCaller caller;
+    prepare(caller, a);
+    for (i64 i = 0; i < a.n(); ++i) caller.perm.push_back(i % 2);
+    caller.iparm[35] = 1;
+    caller.iparm[59] = on_disk;
+    caller.x.resize(m * m);
+    ASSERT_EQ(caller.call(12), 0);
+
+    auto& rows = caller.state<T, i32>().compressed_schur;
+    rows.wanted = true;
+    ASSERT_EQ(driver(caller.pt[0]), 0);
+    ASSERT_EQ(i64(rows.start.size()), m + 1);
+    EXPECT_LT(rows.start[m], passes_triangle(type) ? m * (m + 1) / 2 : m * m);
+    Numbers unpacked(m * m), expected = caller.x;
+    for (i64 i = 0; i < m; ++i) {
+        const auto first = rows.column.begin() + rows.start[i], end = rows.column.begin() + rows.start[i + 1];
+        EXPECT_EQ(std::adjacent_find(first, end, std::greater_equal()), end);
+        for (i64 p = rows.start[i]; p < rows.start[i + 1]; ++p) unpacked[i * m + rows.column[p]] = rows.values[p];
+        if (passes_triangle(type)) std::fill(&expected[i * m + i] + 1, &expected[i * m] + m, 0);
+    }
+    EXPECT_LE(largest_difference(unpacked, expected), 1e-13);
+}
+
+TEST(FactorPhase, ExportsTheSchurComplementAsCompressedRows)
+{
+    for (const i64 on_disk : {0, 1}) {
+        for (const int type : {2, 1, 11})
+            expect_compressed_like_dense<double>(type, on_disk, vok_pds_lp64_pds_fct_omp_driver_real);
+        for (const int type : {-4, 3})
+            expect_compressed_like_dense<Number>(type, on_disk, vok_pds_lp64_pds_fct_omp_driver_cmplx);
+    }
+}
+
+// Two full blocks: each is a supernode that nothing updates.
+TEST(FactorPhase, InvertsTheDiagonalBlocks)
+{
+    for (const int type : {2, -2, 1, 11}) {
+        SparseMatrix a = matrix_on(type, 2, {}, 9);
+        for (i64 i = 0; type != 2 && i < 4; ++i) a.set(i, i, 0);
+        SolverCaller caller;
+        prepare(caller, a);
+        caller.iparm[42] = 1;
+        ASSERT_EQ(caller.call(12), 0);
+        Solver<double, i32>& state = caller.state<double, i32>();
+        ASSERT_EQ(state.slot().inverse_start, (Array<i64>{0, 81, 162}));
+        for (i64 j = 0; j < 18; ++j) {
+            Numbers column(18), unit(18);
+            for (i64 i = 0; i < 9; ++i) column[state.symbolic.perm[j / 9 * 9 + i]] = state.slot().inverses[j * 9 + i];
+            unit[state.symbolic.perm[j]] = 1;
+            EXPECT_LE(largest_difference(a.times(column), unit), 1e-11) << "type " << type;
+        }
+    }
+}
+
+TEST(FactorPhase, CopiesTheValuesIntoFreshPanelsAndFactorsThose)
+{
+    for (const int type : {2, 11}) {
+        const SparseMatrix a = grid_matrix(type, 7, 6, 1, 3);
+        SolverCaller plain, caller(false, true);
+        prepare(plain, a);
+        ASSERT_EQ(plain.call(12), 0);
+        EXPECT_EQ(vok_pds_lp64_pds_copy_a2l_value_omp_real(plain.pt[0]), 0);
+        expect_solves(plain, a);
+
+        caller.iparm[36] = -60;
+        prepare(caller, a);
+        ASSERT_EQ(caller.call(12), 0);
+        vok_core_test_fail_allocations_after(1);
+        EXPECT_EQ(vok_pds_pds_copy_a2l_value_omp_real(caller.pt[0]), -2);
+        vok_core_test_fail_allocations_after(-1);
+        expect_solves(caller, a);
+
+        Solver<double, i64>& state = caller.state<double, i64>();
+        const i64 held = state.memory.current;
+        ASSERT_EQ(vok_pds_pds_copy_a2l_value_omp_real(caller.pt[0]), 0);
+        EXPECT_EQ(state.memory.current, held);
+        EXPECT_EQ(caller.call(33), -1);
+        const solver::Factor<double, i64> factor = state.factor();
+        const Numbers dense = a.dense();
+        for (i64 s = 0; s < factor.structure.supernodes; ++s) {
+            const solver::Shape shape = factor.structure.shape(s);
+            factor.structure.for_rows(factor.structure.list(s), [&](i64 i, i64 row) {
+                for (i64 j = 0; j < std::min(i + 1, shape.width); ++j)
+                    EXPECT_EQ(factor.panel(s).lower[i + j * shape.height],
+                              dense[state.symbolic.perm[row] + state.symbolic.perm[shape.first + j] * a.n()]);
+            });
+        }
+
+        std::ranges::fill(state.slot().values, NAN);
+        ASSERT_EQ(vok_pds_pds_fct_omp_driver_real(caller.pt[0]), 0);
+        expect_solves(caller, a);
+    }
+}
+
+}  // namespace
+}  // namespace vok::test
