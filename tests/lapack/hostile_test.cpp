@@ -62,10 +62,10 @@ TYPED_TEST(Hostile, ReflectorsAreOnlyRead)
                     {core::gerqf, threaded::ormrq, core::ormrq}};
     T* const work = this->work.data();
     for (const auto& routine : routines)
-        for (const i64 order : {5, 41})
+        for (const auto& [order, across] : {std::pair<i64, i64>{5, 9}, {41, 9}, {41, 3}})
             for (const char side : {'L', 'R'})
                 for (const char trans : {'N', is_complex<T> ? 'C' : 'T'}) {
-                    const i64 across = 3, m = side == 'L' ? order : across, n = side == 'L' ? across : order;
+                    const i64 m = side == 'L' ? order : across, n = side == 'L' ? across : order;
                     auto a = random_values<T>(order * order), tau = a, expected = random_values<T>(m * n, 2);
                     routine.factor(order, order, a.data(), order, tau.data(), work, this->lwork, &this->info);
                     routine.reference(side, trans, m, n, order, a.data(), order, tau.data(), expected.data(), m, work,

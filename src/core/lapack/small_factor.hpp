@@ -42,6 +42,7 @@ public:
         for (i64 i = 0; i < leaf<T>; ++i) reciprocals_[i] = unit || i >= n ? T(1) : T(1) / a[i + i * ld<T>];
         for (i64 p = 0; p < n; ++p)
             for (i64 i = lower ? p + 1 : 0; i < (lower ? n : p); ++i) columns[p][i] = a[i + p * ld<T>];
+        for (int v = 0; v < vectors; ++v) scale_[v] = L::load(reciprocals_ + v * L::count);
         for (int v = 0; v < vectors; ++v)
             for (int p = 0; p < leaf<T>; ++p) {
                 columns_[p][v] = L::load(columns[p] + v * L::count);
@@ -62,8 +63,7 @@ public:
                 if constexpr (is_complex<T>) x[v] -= turned_[p][v] * known.imag();
             }
         }
-        for (int v = 0; v < vectors; ++v)
-            L::store(b + v * L::count, unit_ ? x[v] : L::product(L::load(reciprocals_ + v * L::count), x[v]));
+        for (int v = 0; v < vectors; ++v) L::store(b + v * L::count, unit_ ? x[v] : L::product(scale_[v], x[v]));
     }
 
 private:
@@ -72,7 +72,7 @@ private:
     static constexpr int vectors = leaf<T> / L::count;
 
     bool unit_;
-    Vector columns_[leaf<T>][vectors], turned_[leaf<T>][vectors];
+    Vector columns_[leaf<T>][vectors], turned_[leaf<T>][vectors], scale_[vectors];
     T reciprocals_[leaf<T>];
 };
 

@@ -16,8 +16,8 @@
 namespace vok::lapack {
 
 constexpr i64 reflectors_per_block = 32;
-// For so few columns of C, the triangular factors of whole blocks would cost more than the product.
-constexpr i64 narrow_target = 8;
+// With fewer columns in C, the triangular factors of blocks would cost more than the product.
+constexpr i64 blocks_pay_from = 8;
 // Multiplications below which one thread is faster.
 constexpr double least_orthogonal_work = 1e6, least_generated_work = 2e7;
 
@@ -65,30 +65,58 @@ template <class T> struct Reflectors {
 
 template <class T> constexpr char transposition = is_complex<T> ? 'C' : 'T';
 
+// Calls apply(block, trans) for all blocks in the order of the product; trans is what the block takes.
+template <class T, class Apply> void for_blocks(const Reflectors<T>& q, bool left, bool transposed, const Apply& apply)
+{
+    const bool first_block_first = (left == transposed) == (q.storage.forward == q.storage.columns);
+    const char trans = transposed == q.storage.columns ? transposition<T> : 'N';
+    for (i64 step = 0; step < q.blocks(); ++step)
+        apply(q.block(first_block_first ? step : q.blocks() - 1 - step), trans);
+}
+
 // Applies all blocks to a panel of C: columns from the left, rows from the right.
 template <class T>
 void apply_to_panel(const Reflectors<T>& q, bool left, bool transposed, const T* t, T* c, i64 ldc, i64 width, T* work)
 {
-    const bool first_block_first = (left == transposed) == (q.storage.forward == q.storage.columns);
-    const char trans = transposed == q.storage.columns ? transposition<T> : 'N';
-    for (i64 step = 0; step < q.blocks(); ++step) {
-        const Slice block = q.block(first_block_first ? step : q.blocks() - 1 - step);
+    for_blocks(q, left, transposed, [&](Slice block, char trans) {
         const i64 length = q.length(block), start = q.start(block);
         core::larfb(left ? 'L' : 'R', trans, q.direct(), q.storev(), left ? length : width, left ? width : length,
                     block.size, q.vectors(block), q.lda, t + block.first * q.nb, q.nb, c + start * (left ? 1 : ldc),
                     ldc, work, width);
-    }
+    });
 }
 
-// The workspace of apply_blocks for k reflectors; `across` is the dimension of C that they leave alone.
-constexpr i64 room_for_blocks(i64 k, i64 across) { return (k + across) * std::min(k, reflectors_per_block); }
+// The same reflector by reflector, each from a copy that has its 1 written out.
+template <class T> void apply_singly(Reflectors<T> q, bool left, bool transposed, T* c, i64 ldc, i64 width, T* work)
+{
+    q.nb = 1;
+    T* const v = work + width;
+    for_blocks(q, left, transposed, [&](Slice one, char trans) {
+        const i64 length = q.length(one);
+        const T *const stored = q.vectors(one), tau = q.tau[one.first];
+        if (q.storage.columns)
+            std::copy_n(stored, length, v);
+        else
+            for (i64 i = 0; i < length; ++i) v[i] = conjugate(stored[i * q.lda]);
+        v[q.storage.forward ? 0 : length - 1] = T(1);
+        core::larf(left ? 'L' : 'R', left ? length : width, left ? width : length, v, 1,
+                   trans == 'N' ? tau : conjugate(tau), c + q.start(one) * (left ? 1 : ldc), ldc, work);
+    });
+}
+
+// The workspace of apply_reflectors; `across` is the dimension of C that they leave alone.
+constexpr i64 room_to_apply(i64 order, i64 k, i64 across)
+{
+    return across < blocks_pay_from ? order + across : (k + across) * std::min(k, reflectors_per_block);
+}
 
 // All of the product. LAPACK's own routines won't do even on one thread: they write ones to A for a moment, while
 // other threads of the program may be reading it.
 template <class T>
-void apply_blocks(Reflectors<T> q, bool left, bool transposed, T* c, i64 ldc, i64 across, T* work, i64 threads)
+void apply_reflectors(Reflectors<T> q, bool left, bool transposed, T* c, i64 ldc, i64 across, T* work, i64 threads)
 {
-    q.nb = std::min(q.count, across < narrow_target ? narrow_target : reflectors_per_block);
+    if (across < blocks_pay_from) return apply_singly(q, left, transposed, c, ldc, across, work);
+    q.nb = std::min(q.count, reflectors_per_block);
     T *const t = work, *const panels = t + q.count * q.nb;
     run_parallel(q.blocks(), threads, [&](i64 number) { q.form(q.block(number), t); });
 
@@ -122,10 +150,10 @@ void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i
     }
 
     const i64 order = left ? m : n;
-    if (const Workspace<T> space(work, lwork, room_for_blocks(k, across)); space) {
+    if (const Workspace<T> space(work, lwork, room_to_apply(order, k, across)); space) {
         const Crew crew(double(m) * double(n) * double(k) < least_orthogonal_work ? 1 : threads);
-        apply_blocks<T>({storage, order, k, a, lda, tau}, left, transposed, c, ldc, across, space.data(),
-                        crew.threads());
+        apply_reflectors<T>({storage, order, k, a, lda, tau}, left, transposed, c, ldc, across, space.data(),
+                            crew.threads());
     } else if (lwork >= least) {
         // Blocks of one reflector have tau for their triangular factors.
         apply_to_panel<T>({storage, order, k, a, lda, tau, 1}, left, transposed, tau, c, ldc, across, work);

@@ -193,8 +193,8 @@ void apply_part(const TallCut& cut, i64 number, i64 k, bool first_block_first, c
         if (cut.parts == 1)
             ormqr(target.side(), target.trans, m, width, k, vectors, ldv, tau, c, ldc, work, lwork, &status);
         else
-            apply_blocks<T>({of_qr, lines, k, vectors, ldv, tau}, target.left, target.trans != 'N', c, ldc,
-                            target.across, work, 1);
+            apply_reflectors<T>({of_qr, lines, k, vectors, ldv, tau}, target.left, target.trans != 'N', c, ldc,
+                                target.across, work, 1);
     };
     for (i64 step = 0; step < blocks; ++step) {
         const i64 j = first_block_first ? step : blocks - 1 - step;
@@ -237,7 +237,7 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
     T answer = 0;
     ormqr<T>(target.side(), target.trans, rows, columns, k, nullptr, std::max(longest, none), nullptr, nullptr,
              std::max(rows, none), &answer, -1, info);
-    const i64 lwork_block = room_for_blocks(k, target.across);
+    const i64 lwork_block = room_to_apply(cut.block_rows, k, target.across);
     const i64 lwork_stack = i64(std::real(answer));
     const i64 lwork_all = std::max(lwork_block * slots, lwork_stack);
     const i64 c_block = cut.block_rows * target.across, a_block = cut.block_rows * cut.n;
