@@ -1,4 +1,5 @@
 // Nested dissection: the order and its tree on graphs of every shape, its fill, and its exported entries.
+#include <vok/solver.h>
 #include <vok/solver_ordering.h>
 
 #include <numeric>
@@ -243,6 +244,29 @@ TEST(Ordering, KeepsTwinsAndComponentsTogetherAndPrunedVerticesLast)
     const Ordering pruned = ordered(with_dense_rows(grid(30), 3), {.pruning = 100});
     EXPECT_EQ(Indices(pruned.perm.end() - 3, pruned.perm.end()), (Indices{0, 7, 14}));
     EXPECT_EQ(pruned.tree, (Indices{0, 896, -1, 899}));
+}
+
+// The solver's own options are the only ones that both prune and compress.
+TEST(Ordering, SetsDenseRowsAsideForTheSolver)
+{
+    const Graph graph = with_dense_rows(grid(40, true, 2), 2);
+    Indices start{1}, columns;
+    std::vector<double> values, b(graph.rows.size(), 1), x(b.size(), NAN);
+    for (i32 v = 0; v < graph.size(); ++v) {
+        columns.push_back(v + 1), values.push_back(double(graph.rows[v].size()) + 1);
+        for (const i32 u : graph.rows[v])
+            if (u > v) columns.push_back(u + 1), values.push_back(-1);
+        start.push_back(i32(columns.size()) + 1);
+    }
+    void* pt[64] = {};
+    i32 iparm[64] = {}, error;
+    const i32 one = 1, silent = 0, definite = 2, n = graph.size();
+    for (const i32 phase : {13, -1}) {
+        vok_pds_lp64_vavoviv(pt, &one, &one, &definite, &phase, &n, values.data(), start.data(), columns.data(),
+                             nullptr, &one, iparm, &silent, b.data(), x.data(), &error);
+        ASSERT_EQ(error, 0);
+    }
+    expect_near(x, b, tolerance<double>(n));
 }
 
 TEST(Ordering, DefaultsHoldUnlessOptionsAreGiven)

@@ -15,8 +15,7 @@ public:
     {
         std::ranges::fill(seen_, Seen::no);
         levels_.clear();
-        visited_ = weight_ = largest_ = 0;
-        components_ = 0;
+        visited_ = weight_ = largest_ = components_ = 0;
         for (I next = 0;; root = next) {
             search_component(root);
             if (visited_ == graph_.size()) return;
@@ -29,6 +28,9 @@ public:
 
     // The last vertex of the largest component: a search from there has more and narrower levels.
     I farthest() const { return farthest_; }
+
+    // Whether the largest component has fewer levels than a mesh would, as a network of hubs does.
+    bool shallow() const { return depth_ < I(std::bit_width(uint64_t(graph_.size()))); }
 
     Partition<I> best_level(const Price& price) const
     {
@@ -56,6 +58,7 @@ private:
         I* const order = order_.data();
         Seen* const seen = seen_.data();
         I next = visited_, found = next, weight = weight_;
+        const size_t levels_before = levels_.size();
         order[found++] = root;
         seen[root] = Seen::yes;
         while (next < found) {
@@ -68,7 +71,11 @@ private:
             }
             levels_.push_back({next, weight});
         }
-        if (found - visited_ > largest_) largest_ = found - visited_, farthest_ = order[found - 1];
+        if (found - visited_ > largest_) {
+            largest_ = found - visited_;
+            farthest_ = order[found - 1];
+            depth_ = I(levels_.size() - levels_before);
+        }
         visited_ = found;
         weight_ = weight;
         ++components_;
@@ -95,7 +102,7 @@ private:
     Array<I> order_;
     Array<Seen> seen_;
     Array<End> levels_;
-    I visited_ = 0, weight_ = 0, components_ = 0, largest_ = 0, farthest_ = 0;
+    I visited_ = 0, weight_ = 0, components_ = 0, largest_ = 0, farthest_ = 0, depth_ = 0;
 };
 
 }  // namespace vok::solver::ordering

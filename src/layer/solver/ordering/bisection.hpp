@@ -15,8 +15,8 @@ constexpr i64 least_reduction = 8, fewest_coarse_vertices = 20;
 constexpr double stalled_share = 0.9;
 
 // Where a cut comes to lie is decided on the coarse graphs, which cost little. So a large graph has several trials,
-// which part at a fraction of its size, and each of them tries several first cuts.
-constexpr i64 trials_from = 5000, trials = 5, reduction_before_trials = 16, first_cuts = 5;
+// which branch off at a fraction of its size, and each of them tries several first cuts.
+constexpr i64 trials_from = 5000, trials = 5, reduction_before_trials = 20, first_cuts = 4;
 
 // The searches of smaller graphs don't get threads of their own.
 constexpr i64 shared_search_from = 20000;
@@ -87,18 +87,21 @@ private:
     const i64 coarsest_, heaviest_pair_;
 };
 
+// May find none, at an infinite price.
 template <class I> Partition<I> level_separator(const Graph<I>& graph, const Price& price, Seed seed)
 {
     Levels<I> levels(graph);
     levels.search(I(seed.below(graph.size())));
     levels.search(levels.farthest());
     Partition<I> cut = levels.best_level(price);
+    // Such a cut only chips at the tangle of hubs, and looks even because the small components fill the other side.
+    if (levels.shallow() && !levels.connected() && !cut.separator.empty()) return {};
     SeparatorRefiner<I>(graph.size(), price).refine(graph, cut);
     return cut;
 }
 
 // How the two searches fared in the parts above this one. A graph's parts tend to be alike, so once the same search
-// has won twice in a row it runs alone; the levels only as long as their cuts don't grow.
+// has won twice without a loss between, it runs alone; the levels only as long as their cuts don't grow.
 class Experience {
 public:
     bool favours_levels() const { return levels_lead_ >= decisive_lead; }
@@ -111,16 +114,17 @@ public:
         return true;
     }
 
-    // The search among the levels is three times cheaper, and wins a tie.
+    // A tie, as across a long bar, says nothing about the shapes that are to come.
     void compare(double levels, double multilevel)
     {
-        levels_lead_ = levels <= tie * multilevel ? std::max(levels_lead_, 0) + 1 : std::min(levels_lead_, 0) - 1;
+        if (tie * levels < multilevel) levels_lead_ = std::max(levels_lead_, 0) + 1;
+        if (tie * multilevel < levels) levels_lead_ = std::min(levels_lead_, 0) - 1;
         levels_price_ = levels;
     }
 
 private:
     static constexpr int decisive_lead = 2;
-    static constexpr double tie = 1.01, tolerated_growth = 1.15;
+    static constexpr double tie = 1.03, tolerated_growth = 1.15;
 
     int levels_lead_ = 0;
     double levels_price_ = 0;
