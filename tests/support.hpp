@@ -5,10 +5,14 @@
 
 #include <algorithm>
 
+#include "layer/service/testing.h"
 #include "layer/service/threads.hpp"
 #include "values.hpp"
 
 namespace vok::test {
+
+// Tests make short calls with pauses between them, and mean them to be shared.
+inline const bool short_calls_are_shared = (vok_thread_test_always_wake_workers(1), true);
 
 using ValueTypes = testing::Types<float, double, std::complex<float>, std::complex<double>>;
 

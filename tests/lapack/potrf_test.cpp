@@ -1,5 +1,6 @@
 // Cholesky factorization: the factor times its conjugate transpose has to be the matrix again.
 #include "core/testing.h"
+#include "layer/lapack/potrf.hpp"
 #include "layer/lapack/threaded.hpp"
 #include "support.hpp"
 
@@ -55,6 +56,21 @@ TYPED_TEST(Potrf, FactorsEitherTriangle)
                         }
                     expect_near(product, a, 2 * Real<T>(n) * tolerance<T>(8));
                 }
+}
+
+// The schedule of large matrices, on a small one.
+TYPED_TEST(Potrf, BlockColumnsGiveWhatBlockRowsDo)
+{
+    using T = TypeParam;
+    constexpr i64 n = 600;
+    for (const bool upper : {false, true}) {
+        auto by_rows = definite_matrix<T>(n, n), by_columns = by_rows;
+        i64 info = 0;
+        threaded::potrf(upper ? 'U' : 'L', n, by_rows.data(), n, &info);
+        EXPECT_TRUE((lapack::CholeskyBlocks<T>{upper, false, n, by_columns.data(), n, &info, 8, {n, n, 64}}.factor()));
+        EXPECT_EQ(info, 0);
+        expect_near(by_columns, by_rows, tolerance<T>(n));
+    }
 }
 
 TYPED_TEST(Potrf, NamesTheFirstBadMinor)

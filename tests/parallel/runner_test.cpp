@@ -156,6 +156,24 @@ TEST_F(Runner, TwoArenasGetHalfOfTheMachineEach)
     });
 }
 
+TEST_F(Runner, ShortCallsWakeNoWorkersUnlessTheyAddUp)
+{
+    machine.execute([] {
+        const auto after_pause = [](double nanoseconds) {
+            linger();
+            return Crew(8, nanoseconds).threads();
+        };
+        EXPECT_EQ(after_pause(1e6), 8);
+        for (int call = 0; call < 5; ++call) EXPECT_EQ(after_pause(1e5), 1);
+        i64 threads = 1;
+        for (int call = 0; call < 1000; ++call) threads = std::max(threads, Crew(8, 1e5).threads());
+        EXPECT_EQ(threads, 8);
+        vok_serv_cbwr_set(VOK_CBWR_STRICT);
+        EXPECT_EQ(after_pause(1e5), 8);
+        vok_serv_cbwr_set(0);
+    });
+}
+
 // The scheduler lets a second thread into such an arena, under a number that the arena's size doesn't cover.
 TEST_F(Runner, TwoThreadsMayShareAnArenaOfOne)
 {

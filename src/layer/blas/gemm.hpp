@@ -62,10 +62,13 @@ template <class T> bool worth_chunks(const Product<T>& p, i64 threads)
            p.k >= p.n * threads && p.k / least_chunk >= 2;
 }
 
-// False when there is no memory for the workspace; C is untouched then.
+// False without other threads or without memory for the workspace; C is untouched then.
 template <class T> bool multiply_chunks(const Product<T>& p, i64 threads)
 {
-    const i64 wanted = std::min(threads * most_chunks_per_thread, p.k / least_chunk);
+    const Crew crew(std::min(threads, p.k / least_chunk), work_of<T>(p.m, p.n, p.k) * nanoseconds_per_work);
+    if (crew.threads() == 1) return false;
+    const i64 wanted =
+        crew.threads() * std::clamp<i64>(p.k / (least_chunk * crew.threads()), 1, most_chunks_per_thread);
     const i64 pieces = ceil_div(p.k, ceil_div(p.k, wanted));  // none of them empty
     const i64 size = p.m * p.n;
     const Buffer<T> partial((pieces - 1) * size, 2048);

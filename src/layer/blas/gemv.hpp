@@ -15,10 +15,10 @@
 
 namespace vok::blas {
 
-// The least that a piece reads of A. A matrix with few such pieces stays with one thread: it often
-// lies in that core's cache, and moving it costs more than it saves.
-constexpr i64 gemv_bytes_per_piece = 1 << 20;
-constexpr i64 gemv_least_pieces = 12;
+// Sizes in bytes of A. Smaller matrices stay with one thread; a thread's share is cut in two from 2 MiB on, so that
+// fast cores can take more.
+constexpr i64 gemv_least_bytes = 512 << 10, gemv_least_piece = 128 << 10, gemv_halved_from = 2 << 20;
+constexpr double gemv_bytes_per_nanosecond = 50;
 // Shorter outputs are not worth cutting into ranges.
 constexpr i64 gemv_shared_from = 200;
 
@@ -77,7 +77,7 @@ template <class T> bool multiply_depth(const VectorProduct<T>& p, i64 pieces)
 // Ranges of y are columns of A when A is transposed, and read well; otherwise they are strips of rows.
 template <class T> bool read_better_by_depth(const VectorProduct<T>& p, i64 pieces)
 {
-    return p.stored() ? p.n >= 64 * pieces : p.n < gemv_shared_from;
+    return p.stored() ? p.n >= 32 * pieces : p.n < gemv_shared_from;
 }
 
 template <class T>
@@ -85,13 +85,13 @@ void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i6
 {
     const VectorProduct<T> p{trans, m, n, alpha, a, lda, x, incx, beta, y, incy};
     const auto multiply_here = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
-    const i64 worth = m > 0 && n > 0 ? m * n / (gemv_bytes_per_piece / i64(sizeof(T))) : 0;
-    if (worth < gemv_least_pieces || !p.fits()) return multiply_here();
+    const i64 bytes = m > 0 && n > 0 ? m * n * i64(sizeof(T)) : 0;
+    if (bytes < gemv_least_bytes || !p.fits()) return multiply_here();
 
-    // The machine's cores count here, whatever the calling thread's cap.
-    const Crew crew(std::min(worth, i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu()));
+    const Crew crew(std::min<i64>(bytes / gemv_least_piece, vok_serv_get_max_threads()),
+                    double(bytes) / gemv_bytes_per_nanosecond);
     if (crew.threads() == 1) return multiply_here();
-    const i64 pieces = std::min(worth, 4 * crew.threads());
+    const i64 pieces = crew.threads() * (bytes / crew.threads() >= gemv_halved_from ? 2 : 1);
     if (!strictly_reproducible() && read_better_by_depth(p, pieces) && multiply_depth(p, pieces)) return;
     if (p.length() < gemv_shared_from) return multiply_here();
     multiply_ranges(p, pieces);

@@ -14,7 +14,6 @@
 #include "common/split.hpp"
 #include "layer/blas/chunk_scores.hpp"
 #include "layer/blas/work.hpp"
-#include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
 
 namespace vok::blas {
@@ -206,10 +205,9 @@ constexpr i64 least_tile_edge = 32;
 template <class Update> void update_triangle(const Update& u, double work, ChunkScore score, const char* routine)
 {
     const auto update_here = [&] { u.triangle({0, u.n}, {0, u.k}, u.beta, u.c, u.ldc); };
-    const i64 worth = threads_worth(work);
     const bool known = is(u.uplo, 'U') || is(u.uplo, 'L');
-    if (worth == 1 || !known || !u.fits()) return update_here();  // the kernel refuses what doesn't fit
-    const Crew crew(worth);
+    if (threads_worth(work) == 1 || !known || !u.fits()) return update_here();  // the kernel refuses what doesn't fit
+    const Crew crew = crew_for(work);
     const i64 threads = crew.threads();
     if (threads == 1) return update_here();
 

@@ -8,7 +8,6 @@
 #include "common/split.hpp"
 #include "layer/blas/gemm.hpp"
 #include "layer/blas/work.hpp"
-#include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
 
 namespace vok::blas {
@@ -80,9 +79,8 @@ template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>
     const bool known = (p.left() || is(p.side, 'R')) && (is(p.uplo, 'L') || is(p.uplo, 'U'));
     const bool fits = p.lda >= p.order() && p.ldb >= p.m && p.ldc >= p.m;
     const double work = work_of<T>(p.m, p.n, p.order());
-    const i64 worth = threads_worth(work);
-    if (worth == 1 || !known || !fits) return Kind::multiply(p);
-    const Crew crew(worth);
+    if (threads_worth(work) == 1 || !known || !fits) return Kind::multiply(p);
+    const Crew crew = crew_for(work);
     if (crew.threads() == 1) return Kind::multiply(p);
 
     Grid grid = square_grid(p.m, p.n, tiles_for(work, crew.threads()));

@@ -2,14 +2,15 @@
 #pragma once
 
 #include "layer/blas/work.hpp"
-#include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
 
 namespace vok::blas {
 
+constexpr double spare_tile_work = 30'000'000;
+
 // Calls compute(rows, columns) for tiles of an m x n matrix, about as many as said. They begin at multiples of
 // height and width.
-template <class Compute> void run_tiles(i64 m, i64 n, i64 tiles, const Compute& compute, i64 height = 1, i64 width = 1)
+template <class Compute> void run_tiles(i64 m, i64 n, i64 tiles, const Compute& compute, i64 height = 8, i64 width = 4)
 {
     const Grid grid = square_grid(m, n, std::min(ceil_div(m, 64) * ceil_div(n, 32), tiles));
     const auto part = [](i64 size, i64 unit, i64 parts, i64 which) {
@@ -25,14 +26,13 @@ template <class Compute> void run_tiles(i64 m, i64 n, i64 tiles, const Compute& 
 
 // The same on as many threads as the work is worth. It is counted in double-precision multiplications.
 template <class Compute>
-void for_each_tile(i64 m, i64 n, double work, const Compute& compute, i64 height = 1, i64 width = 1)
+void for_each_tile(i64 m, i64 n, double work, const Compute& compute, i64 height = 8, i64 width = 4)
 {
     if (m < 1 || n < 1) return;
-    const i64 worth = threads_worth(work);
-    if (worth == 1) return compute(Slice{0, m}, Slice{0, n});
-    const Crew crew(worth);
+    if (threads_worth(work) == 1) return compute(Slice{0, m}, Slice{0, n});
+    const Crew crew = crew_for(work);
     // Even beside other calls a large one is cut a little, for threads that fall idle before it is done.
-    const i64 few = i64(std::clamp(work / (6 * tile_work), 1.0, 8.0));
+    const i64 few = i64(std::clamp(work / spare_tile_work, 1.0, 8.0));
     run_tiles(m, n, crew.threads() == 1 ? few : tiles_for(work, crew.threads()), compute, height, width);
 }
 

@@ -132,7 +132,8 @@ template <class Operation, class T> void apply_to_slice(const Triangular<T>& p, 
 template <class Operation, class T> void apply_triangle(const Triangular<T>& p, T alpha)
 {
     const i64 order = p.order(), right_sides = p.right_sides();
-    const i64 threads = threads_worth(work_of<T>(order, right_sides, order) / 2);
+    const double work = work_of<T>(order, right_sides, order) / 2;
+    const i64 threads = threads_worth(work);
     // With alpha = 0 the kernel only clears B; A may hold anything then. What it refuses must reach it whole.
     if (threads == 1 || alpha == T(0) || p.wrong_argument()) return Operation::whole(p, alpha);
 
@@ -141,7 +142,7 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
             gemm(c.transa, c.transb, c.m, c.n, c.k, c.alpha, c.a, c.lda, c.b, c.ldb, c.beta, c.c, c.ldc);
         });
 
-    const Crew crew(std::min(threads, std::max<i64>(right_sides / 4, 1)));
+    const Crew crew(std::min(threads, std::max<i64>(right_sides / 4, 1)), work * nanoseconds_per_work);
     if (crew.threads() == 1) return Operation::whole(p, alpha);
     const i64 slices = crew.threads() * std::clamp<i64>(right_sides / (crew.threads() * wide_slice), 1, 4);
     run_parallel(slices, [&](i64 piece) {

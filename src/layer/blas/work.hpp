@@ -7,16 +7,18 @@
 
 #include "common/scalar.hpp"
 #include "common/split.hpp"
+#include "layer/parallel/crew.hpp"
 
 namespace vok::blas {
 
 // Work is counted in multiplications of double precision. This much keeps a thread busy for about 10
-// microseconds, the least that is worth waking it.
-constexpr double least_work = 500'000;
+// microseconds, the least that is worth handing over.
+constexpr double least_work = 250'000;
+constexpr double nanoseconds_per_work = 0.04;
 // Tiles of at least this work keep the kernels near full speed. Several of them for each thread let fast
 // cores take more than slow or busy ones.
-constexpr double tile_work = 5'000'000;
-constexpr double most_tiles_per_thread = 6;
+constexpr double tile_work = 1'300'000;
+constexpr double most_tiles_per_thread = 8;
 
 // The multiplications of an m x n x k product, weighed by type.
 template <class T> double work_of(i64 m, i64 n, i64 k)
@@ -30,6 +32,8 @@ inline i64 threads_worth(double work)
     const double worth = work / least_work;
     return worth < 2 ? 1 : std::min(i64(std::min(worth, 1e6)), i64(vok_serv_get_max_threads()));
 }
+
+inline Crew crew_for(double work) { return Crew(threads_worth(work), work * nanoseconds_per_work); }
 
 // As many tiles as threads, or several for each where they stay large enough for the kernel.
 inline i64 tiles_for(double work, i64 threads)

@@ -11,7 +11,11 @@
 namespace vok::lapack {
 
 constexpr i64 potrf_threaded_from = 250;  // below, one thread is as fast
-constexpr i64 potrf_nb(i64 order) { return order < 700 ? 48 : 64; }
+
+// By block rows of L, the next panel waits for less; by block columns, the products are larger. Blocks whose
+// columns adjoin in memory have the advantage for longer.
+constexpr bool potrf_by_rows(bool upper, i64 order) { return order < (upper ? 4000 : 1200); }
+constexpr i64 potrf_nb(bool by_rows, i64 order) { return !by_rows ? 64 : order < 1200 ? 32 : 48; }
 
 // The rank-k update of a triangle, C := C - A A^H or C := C - A^H A.
 template <class T> void subtract_square(char uplo, char trans, i64 n, i64 k, const T* a, i64 lda, T* c, i64 ldc)
@@ -22,9 +26,9 @@ template <class T> void subtract_square(char uplo, char trans, i64 n, i64 k, con
         core::herk(uplo, trans, n, k, typename T::value_type(-1), a, lda, typename T::value_type(1), c, ldc);
 }
 
-// Block columns of L, or block rows of U.
+// The graph's blocks are block columns of L, or block rows of it; and what lies in their place in U.
 template <class T> struct CholeskyBlocks {
-    bool upper;
+    bool upper, by_rows;
     i64 n;
     T* a;
     i64 lda;
@@ -35,37 +39,67 @@ template <class T> struct CholeskyBlocks {
     // An element of the lower triangle, or the one in its place in the upper triangle.
     T* at(i64 row, i64 column) const { return upper ? a + column + row * lda : a + row + column * lda; }
 
-    // All panels at once: the kernels like a long inner dimension.
-    void apply(Range panels, Range target, bool urgent) const
+    // L(rows, target) -= L(rows, depth) L(target, depth)^H
+    void subtract(Range rows, Range target, Range depth) const
     {
-        const i64 k = panels.first, depth = panels.last - k, c = target.first, below = target.last, width = below - c;
-        subtract_square(upper ? 'U' : 'L', upper ? 'C' : 'N', width, depth, at(c, k), lda, at(c, c), lda);
-        const auto multiply = [&](i64 first, i64 rows) {
-            T *const left = at(below + first, k), *const right = at(c, k), *const product = at(below + first, c);
-            if (upper)
-                core::gemm('C', 'N', width, rows, depth, T(-1), right, lda, left, lda, T(1), product, lda);
-            else
-                core::gemm('N', 'C', rows, width, depth, T(-1), left, lda, right, lda, T(1), product, lda);
-        };
-        if (urgent)
-            in_row_slices(n - below, multiply);
+        const i64 m = rows.last - rows.first, width = target.last - target.first, k = depth.last - depth.first;
+        T *const left = at(rows.first, depth.first), *const right = at(target.first, depth.first);
+        T* const product = at(rows.first, target.first);
+        if (upper)
+            core::gemm('C', 'N', width, m, k, T(-1), right, lda, left, lda, T(1), product, lda);
         else
-            multiply(0, n - below);
+            core::gemm('N', 'C', m, width, k, T(-1), left, lda, right, lda, T(1), product, lda);
+    }
+
+    // The same for a block on the diagonal.
+    void subtract_on_diagonal(Range target, Range depth) const
+    {
+        subtract_square(upper ? 'U' : 'L', upper ? 'C' : 'N', target.last - target.first, depth.last - depth.first,
+                        at(target.first, depth.first), lda, at(target.first, target.first), lda);
+    }
+
+    // L(rows, target) := L(rows, target) L(target, target)^-H
+    void solve(Range rows, Range target) const
+    {
+        const i64 m = rows.last - rows.first, c = target.first, width = target.last - c;
+        if (upper)
+            core::trsm('L', 'U', 'C', 'N', width, m, T(1), at(c, c), lda, at(rows.first, c), lda);
+        else
+            core::trsm('R', 'L', 'C', 'N', m, width, T(1), at(c, c), lda, at(rows.first, c), lda);
+    }
+
+    // Calls body(rows) for the rows below a block column.
+    template <class Body> void below(Range block, bool urgent, const Body& body) const
+    {
+        if (!urgent) return body(Range{block.last, n});
+        in_row_slices(n - block.last, [&](i64 first, i64 rows) {
+            body(Range{block.last + first, block.last + first + rows});
+        });
+    }
+
+    // All panels at once: the kernels like a long inner dimension.
+    void update_columns(Range panels, Range target, bool urgent) const
+    {
+        subtract_on_diagonal(target, panels);
+        below(target, urgent, [&](Range rows) { subtract(rows, target, panels); });
+    }
+
+    // Finishes what the block rows have in the panels' columns.
+    void update_rows(Range panels, Range blocks) const
+    {
+        subtract(columns.columns(blocks), panels, {0, panels.first});
+        solve(columns.columns(blocks), panels);
+        for (i64 block = blocks.first; block < blocks.last; ++block)
+            subtract_on_diagonal(columns.columns({block, block + 1}), panels);
     }
 
     bool factor_panel(i64 panel) const
     {
-        const i64 c = columns.start(panel), width = columns.width(panel), below = c + width;
-        const i64 bad_minor = core::cholesky(upper ? 'U' : 'L', width, at(c, c), lda);
-        if (bad_minor > 0) *info = c + bad_minor;
-        if (bad_minor != 0) return false;
-        in_row_slices(n - below, [&](i64 first, i64 rows) {
-            if (upper)
-                core::trsm('L', 'U', 'C', 'N', width, rows, T(1), at(c, c), lda, at(below + first, c), lda);
-            else
-                core::trsm('R', 'L', 'C', 'N', rows, width, T(1), at(c, c), lda, at(below + first, c), lda);
-        });
-        return true;
+        const Range own = columns.columns({panel, panel + 1});
+        const i64 bad_minor = core::cholesky(upper ? 'U' : 'L', own.last - own.first, at(own.first, own.first), lda);
+        if (bad_minor > 0) *info = own.first + bad_minor;
+        if (bad_minor == 0 && !by_rows) below(own, true, [&](Range rows) { solve(rows, own); });
+        return bad_minor == 0;
     }
 
     // False when there was no memory for the schedule; the matrix is untouched then.
@@ -74,7 +108,8 @@ template <class T> struct CholeskyBlocks {
         return PanelGraph(
                    columns, threads,
                    [this](Range panels, Range blocks) {
-                       apply(columns.columns(panels), columns.columns(blocks), blocks.first == panels.last);
+                       if (by_rows) return update_rows(columns.columns(panels), blocks);
+                       update_columns(columns.columns(panels), columns.columns(blocks), blocks.first == panels.last);
                    },
                    [this](i64 panel) { return factor_panel(panel); })
             .run();
@@ -84,9 +119,10 @@ template <class T> struct CholeskyBlocks {
 template <class T> void potrf(char uplo, i64 n, T* a, i64 lda, i64* info)
 {
     *info = 0;
+    const bool upper = blas::is(uplo, 'U'), by_rows = potrf_by_rows(upper, n);
     const Crew crew(worthwhile_threads(potrf_threaded_from, n, n));
     if (crew.threads() < 2 ||
-        !CholeskyBlocks<T>{blas::is(uplo, 'U'), n, a, lda, info, crew.threads(), {n, n, potrf_nb(n)}}.factor())
+        !CholeskyBlocks<T>{upper, by_rows, n, a, lda, info, crew.threads(), {n, n, potrf_nb(by_rows, n)}}.factor())
         *info = core::cholesky(uplo, n, a, lda);
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 
 #include "layer/parallel/runner.hpp"
 #include "layer/service/mode.hpp"
@@ -18,7 +19,38 @@ namespace vok {
 // must not depend on where it runs, or on what else does.
 class Crew {
 public:
-    explicit Crew(i64 wanted)
+    explicit Crew(i64 wanted) { book(wanted); }
+
+    // For a call that takes so many nanoseconds on one thread. Workers that sleep need longer to wake up than a
+    // short call lasts. So it stays on one thread until calls in a row have lasted long enough to wake them.
+    Crew(i64 wanted, double nanoseconds) : in_row_(true)
+    {
+        if (Clock::now() - row.ended > workers_awake_for) row.nanoseconds = 0;
+        row.nanoseconds += nanoseconds;
+        book(row.nanoseconds >= worth_waking || always_wake || strictly_reproducible() ? wanted : 1);
+    }
+
+    ~Crew()
+    {
+        taken.fetch_sub(booked_, std::memory_order_relaxed);
+        if (in_row_) row.ended = Clock::now();
+    }
+    Crew(const Crew&) = delete;
+    Crew& operator=(const Crew&) = delete;
+
+    i64 threads() const { return threads_; }
+
+    static inline bool always_wake = false;  // lets tests reach the threaded roads with small matrices
+
+private:
+    using Clock = std::chrono::steady_clock;
+    struct Row {
+        Clock::time_point ended;
+        double nanoseconds;
+    };
+    static constexpr double worth_waking = 250e3;
+
+    void book(i64 wanted)
     {
         const i64 cores = i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu();
         const i64 usable = wanted < 2 ? wanted : std::min(wanted, arena_size());
@@ -32,14 +64,10 @@ public:
         threads_ = booked_ = left * 4 < cores ? 1 : std::clamp<i64>(left, 1, usable);
         if (booked_ < usable) taken.fetch_sub(usable - booked_, std::memory_order_relaxed);
     }
-    ~Crew() { taken.fetch_sub(booked_, std::memory_order_relaxed); }
-    Crew(const Crew&) = delete;
-    Crew& operator=(const Crew&) = delete;
 
-    i64 threads() const { return threads_; }
-
-private:
     static inline std::atomic<i64> taken = 0;
+    static inline thread_local Row row = {};
+    const bool in_row_ = false;
     i64 threads_, booked_;
 };
 

@@ -21,10 +21,6 @@ namespace vok {
 
 namespace {
 
-// Workers fall asleep after some 100 microseconds without work. While they are awake, handing each its task is
-// the quickest start; else it is better to let those steal who are free.
-constexpr std::chrono::microseconds workers_awake_for{80};
-
 // What a call under a cap has for the threads beside its own; all its regions draw on it.
 using Tokens = std::atomic<i64>;
 thread_local Tokens* tokens_of_call = nullptr;
@@ -125,6 +121,7 @@ private:
 // Calls work() on this thread and on up to runners - 1 others.
 void start_runners(i64 runners, FunctionRef<void()> work)
 {
+    // While workers are awake, handing each its task is the quickest start; else those who are free steal them.
     thread_local std::chrono::steady_clock::time_point last_start;
     const auto now = std::chrono::steady_clock::now();
     const bool awake = now - std::exchange(last_start, now) < workers_awake_for;

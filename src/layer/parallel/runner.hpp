@@ -6,11 +6,15 @@
 #include <vok/types.h>
 
 #include <algorithm>
+#include <chrono>
 #include <type_traits>
 
 #include "common/function_ref.hpp"
 
 namespace vok {
+
+// Workers fall asleep after some 100 microseconds without work.
+constexpr std::chrono::microseconds workers_awake_for{80};
 
 // The threads of the arena that this thread is in.
 i64 arena_size();

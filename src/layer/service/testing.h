@@ -5,3 +5,6 @@
 
 // As if the machine had these NUMA nodes, physical cores and logical processors.
 extern "C" void vok_thread_test_set_topology(int32_t nodes, int32_t cores, int32_t logical);
+
+// 1: short calls are shared as if they stood in a row of others.
+extern "C" void vok_thread_test_always_wake_workers(int32_t on);
