@@ -36,6 +36,14 @@ constexpr Slice slice_even(i64 n, i64 pieces, i64 piece)
     return {first, std::min(share + (piece < longer), n - first)};
 }
 
+// Even shares that begin at multiples of a unit.
+constexpr Slice slice_in_units(i64 n, i64 unit, i64 pieces, i64 piece)
+{
+    const Slice units = slice_even(ceil_div(n, unit), pieces, piece);
+    const i64 first = std::min(units.first * unit, n);
+    return {first, std::min(units.size * unit, n - first)};
+}
+
 // Shares of ceil(n / pieces); the last ones may be short or empty.
 constexpr Slice slice_ceil(i64 n, i64 pieces, i64 piece)
 {

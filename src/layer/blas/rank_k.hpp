@@ -173,12 +173,7 @@ template <class Update> bool update_by_chunks(const Update& u, i64 pieces, const
 constexpr i64 tile_step = 16;
 
 // One of the parts of a side; they start where it suits the kernels.
-constexpr Slice tile_side(i64 n, i64 edge, i64 place)
-{
-    const Slice steps = slice_even(ceil_div(n, tile_step), edge, place);
-    const i64 first = steps.first * tile_step;
-    return {first, std::min(steps.size * tile_step, n - first)};
-}
+constexpr Slice tile_side(i64 n, i64 edge, i64 place) { return slice_in_units(n, tile_step, edge, place); }
 
 // The triangle in tiles, `edge` of them along each side. Those on the diagonal come last: they are half
 // the work of the others and fill the gaps.

@@ -13,13 +13,9 @@ constexpr double spare_tile_work = 30'000'000;
 template <class Compute> void run_tiles(i64 m, i64 n, i64 tiles, const Compute& compute, i64 height = 8, i64 width = 4)
 {
     const Grid grid = square_grid(m, n, std::min(ceil_div(m, 64) * ceil_div(n, 32), tiles));
-    const auto part = [](i64 size, i64 unit, i64 parts, i64 which) {
-        const Slice units = slice_ceil(ceil_div(size, unit), parts, which);
-        return Slice{units.first * unit, std::min(units.size * unit, size - units.first * unit)};
-    };
     run_parallel(grid.rows * grid.columns, [&](i64 piece) {
-        const Slice rows = part(m, height, grid.rows, piece / grid.columns);
-        const Slice columns = part(n, width, grid.columns, piece % grid.columns);
+        const Slice rows = slice_in_units(m, height, grid.rows, piece / grid.columns);
+        const Slice columns = slice_in_units(n, width, grid.columns, piece % grid.columns);
         if (rows.size > 0 && columns.size > 0) compute(rows, columns);
     });
 }

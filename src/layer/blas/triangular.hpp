@@ -24,6 +24,9 @@ constexpr i64 few_right_sides = 41;
 // Slices at least this wide lose no speed by reading all of A, so there can be several for each thread.
 constexpr i64 wide_slice = 256;
 
+// The kernel takes so many right-hand sides at a time, and the rest at half the speed.
+constexpr i64 kernel_width = 8;
+
 // A triangle with the matrix that it is applied to, from the left or from the right.
 template <class T> struct Triangular {
     char side, uplo, transa, diag;
@@ -146,7 +149,8 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
     if (crew.threads() == 1) return Operation::whole(p, alpha);
     const i64 slices = crew.threads() * std::clamp<i64>(right_sides / (crew.threads() * wide_slice), 1, 4);
     run_parallel(slices, [&](i64 piece) {
-        const Slice slice = slice_even(right_sides, slices, piece);
+        const Slice slice =
+            slice_in_units(right_sides, right_sides >= 4 * kernel_width * slices ? kernel_width : 1, slices, piece);
         if (slice.size > 0) apply_to_slice<Operation>(p.slice(slice), alpha);
     });
 }

@@ -49,9 +49,8 @@ template <class Body> void in_row_slices(i64 rows, const Body& body, i64 unit = 
     constexpr i64 slices = 4, worth_slicing = 512;
     run_parallel(rows < worth_slicing ? 1 : slices, [&](i64 slice) {
         if (rows < worth_slicing) return body(i64(0), rows);
-        const Slice units = slice_even(ceil_div(rows, unit), slices, slice);
-        const i64 first = units.first * unit;
-        body(first, std::min(units.size * unit, rows - first));
+        const Slice share = slice_in_units(rows, unit, slices, slice);
+        body(share.first, share.size);
     });
 }
 
