@@ -14,6 +14,7 @@ template <class T>
 void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
           T* c, i64 ldc)
 {
+    if (m < 1 || n < 1) return;
     const auto load = [](Matrix<T, gemm_limit>& matrix, char trans, i64 rows, i64 columns, const T* from, i64 ld) {
         if (blas::as_stored(trans))
             matrix.load(rows, columns, from, ld);
