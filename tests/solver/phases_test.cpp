@@ -50,7 +50,7 @@ TEST_P(SolvePhases, SolveWithEachOperationWholeAndInSteps)
     ASSERT_EQ(caller.call(12), 0);
     EXPECT_GT(caller.handle<i32>().symbolic.leaves, 1);
     for (const int operation : {0, 1, 2})
-        for (const auto& [threads, columns] : {std::pair{8, 1}, {3, 2}, {1, 5}, {8, 9}}) {
+        for (const auto& [threads, columns] : {std::pair{8, 1}, {3, 2}, {1, 19}, {8, 37}}) {
             SCOPED_TRACE(testing::Message() << "operation " << operation << ", columns " << columns);
             const ThreadCap cap(threads);
             const Numbers b = right_sides(a, columns);

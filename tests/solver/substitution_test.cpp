@@ -120,7 +120,7 @@ TYPED_TEST(Substitution, SolvesWithLargePanels)
             expect_solves(factor, {0, operation}, 4);
         }
         const ThreadCap cap(1);
-        expect_solves(factor, {1}, 12);
+        expect_solves(factor, {1}, 19);
     }
 }
 

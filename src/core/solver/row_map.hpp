@@ -59,7 +59,7 @@ template <class T, class I> struct Ends {
     }
 };
 
-// Fills some rows of x from the columns of b; rows that don't move become 0. Lanes take the columns side by side.
+// Fills some rows of x from the columns of b; rows that don't move become 0. Each column of Lanes takes four of b.
 template <class T, class I, class V> void gather(const RowMap<T, I> map, Slice rows, Vectors<const T> b, Vectors<V> x)
 {
     const i64 end = rows.first + rows.size, first = std::clamp(map.first, rows.first, end);
@@ -72,8 +72,10 @@ template <class T, class I, class V> void gather(const RowMap<T, I> map, Slice r
                 to[i] = map.scaled(b.column(c)[row], row);
             } else {
                 V lanes;
-                for (i64 lane = 0; lane < lane_count; ++lane)
-                    lanes.set(lane, lane < b.columns ? map.scaled(b.column(lane)[row], row) : T(0));
+                for (i64 lane = 0; lane < lane_count; ++lane) {
+                    const i64 column = c * lane_count + lane;
+                    lanes.set(lane, column < b.columns ? map.scaled(b.column(column)[row], row) : T(0));
+                }
                 to[i] = lanes;
             }
         }
@@ -89,8 +91,8 @@ template <class T, class I, class V> void scatter(const RowMap<T, I> map, Slice 
             if constexpr (std::is_same_v<T, V>)
                 solution.column(c)[row] = map.scaled(x.column(c)[i], row);
             else
-                for (i64 lane = 0; lane < solution.columns; ++lane)
-                    solution.column(lane)[row] = map.scaled(x.data[i][lane], row);
+                for (i64 lane = 0; lane < std::min(lane_count, solution.columns - c * lane_count); ++lane)
+                    solution.column(c * lane_count + lane)[row] = map.scaled(x.column(c)[i][lane], row);
         }
 }
 

@@ -5,6 +5,7 @@
 #include <vok/core_blas.h>
 
 #include <algorithm>
+#include <limits>
 #include <type_traits>
 #include <utility>
 
@@ -16,8 +17,12 @@ namespace vok::solver {
 // Products go through so many columns at a time; panels that are no wider need no work vector.
 constexpr int narrow_width = 4;
 
-// Products with fewer multiplications than this stay with our own loops.
-constexpr i64 blas_from = 40'000;
+// The BLAS gets the work from so many multiplications on. But a real matrix times one vector is all reading, which
+// our own loops do faster, since they know which columns come next.
+constexpr i64 blas_from = 2000;
+
+// Kernels prefetch once in so many rows.
+constexpr i64 prefetch_rows = 8;
 
 // A dense piece of a panel, by columns.
 template <class T> struct Block {
@@ -27,6 +32,7 @@ template <class T> struct Block {
     bool conjugated = false;  // matters only where the block is used transposed
 
     const T* column(i64 j) const { return values + j * ld; }
+    char operation(bool transposed) const { return !transposed ? 'N' : conjugated ? 'C' : 'T'; }
     Block some_rows(i64 first, i64 count) const { return {values + first, ld, count, columns, conjugated}; }
     Block some_columns(i64 first, i64 count) const { return {column(first), ld, rows, count, conjugated}; }
 };
@@ -50,16 +56,35 @@ template <int width, class T, class V> V row_times(const Block<T>& a, i64 i, con
     return sum;
 }
 
+// The address may lie outside of the array.
+inline void prefetch_near(const void* array, i64 bytes)
+{
+    __builtin_prefetch(reinterpret_cast<const void*>(uintptr_t(array) + uintptr_t(bytes)));
+}
+
+// Columns are too short for the processor to foresee the next ones. So a kernel that reads row i of its columns asks
+// for that of the columns `ahead` of them, which may be negative.
+template <int width, class T> void prefetch_row(const Block<T>& a, i64 i, i64 ahead)
+{
+    for (int j = 0; j < width; ++j) prefetch_near(a.values, ((j + ahead) * a.ld + i) * i64(sizeof(T)));
+}
+
 // y -= A x for a block of `width` columns.
-template <int width, class T, class V> void subtract_columns(const Block<T> a, const V* x, V* __restrict y)
+template <int width, class T, class V>
+void subtract_columns(const Block<T> a, const V* x, V* __restrict y, i64 ahead = narrow_width)
 {
     V factors[width];
     std::copy_n(x, width, factors);
-    for (i64 i = 0; i < a.rows; ++i) y[i] = y[i] - row_times(a, i, factors);
+    i64 first = 0;
+    for (; first + prefetch_rows <= a.rows; first += prefetch_rows) {
+        prefetch_row<width>(a, first, ahead);
+        for (i64 i = first; i < first + prefetch_rows; ++i) y[i] = y[i] - row_times(a, i, factors);
+    }
+    for (i64 i = first; i < a.rows; ++i) y[i] = y[i] - row_times(a, i, factors);
 }
 
 // y -= A^T x for a block of `width` columns.
-template <int width, class T, class V> void subtract_sums(const Block<T> a, const V* x, V* y)
+template <int width, class T, class V> void subtract_sums(const Block<T> a, const V* x, V* y, i64 ahead = narrow_width)
 {
     // Sums of different rows don't wait for each other: real numbers fill the lanes of a vector register with them.
     using Sum = std::conditional_t<std::is_floating_point_v<V>, Lanes<T>, V>;
@@ -78,7 +103,10 @@ template <int width, class T, class V> void subtract_sums(const Block<T> a, cons
             }
     };
     i64 i = 0;
-    for (; i + 2 * step <= a.rows; i += 2 * step) add(i, 0), add(i + step, 1);
+    for (; i + 2 * step <= a.rows; i += 2 * step) {
+        if (i % prefetch_rows == 0) prefetch_row<width>(a, i, ahead);
+        add(i, 0), add(i + step, 1);
+    }
     if (i + step <= a.rows) add(i, 0), i += step;
     for (int j = 0; j < width; ++j) {
         const Sum sum = sums[j][0] + sums[j][1];
@@ -96,8 +124,8 @@ template <int width, class T, class V> void subtract_sums(const Block<T> a, cons
 template <bool transposed, class T, class V> void subtract_product(const Block<T>& a, Vectors<V> x, Vectors<V> y)
 {
     if constexpr (std::is_same_v<T, V>)
-        if (a.rows * a.columns * x.columns >= blas_from) {
-            const char operation = !transposed ? 'N' : a.conjugated ? 'C' : 'T';
+        if (a.rows * a.columns * x.columns >= blas_from && (is_complex<T> || x.columns > 1)) {
+            const char operation = a.operation(transposed);
             if (x.columns == 1)
                 return core::gemv(operation, a.rows, a.columns, T(-1), a.values, a.ld, x.data, 1, T(1), y.data, 1);
             return core::gemm(operation, 'N', transposed ? a.columns : a.rows, x.columns,
@@ -117,28 +145,53 @@ struct Triangle {
     bool lower, transposed, unit;
 };
 
+// Each row of a triangle waits for the division of the row before it, but a reciprocal can be ready in advance.
+template <class T, class V> V quotient(V value, T divisor)
+{
+    if constexpr (!is_complex<T>)
+        if (std::abs(divisor) >= std::numeric_limits<T>::min()) return product(1 / divisor, value);
+    return value / divisor;
+}
+
+// The same as solve_triangle below for a block of `width` columns, in registers.
+template <int width, class T, class V> void solve_narrow_triangle(Triangle triangle, const Block<T>& a, V* x)
+{
+    // Taken from the end, a solve that goes upward is one that goes downward.
+    const i64 way = triangle.lower != triangle.transposed ? 1 : -1, start = way > 0 ? 0 : width - 1;
+    const i64 down = way * (triangle.transposed ? a.ld : 1), right = way * (triangle.transposed ? 1 : a.ld);
+    const auto entry = [&, corner = a.column(start) + start](int i, int j) {
+        return conjugate_if(triangle.transposed && a.conjugated, corner[i * down + j * right]);
+    };
+    V solved[width];
+    for (int i = 0; i < width; ++i) {
+        V value = x[start + way * i];
+        for (int j = 0; j < i; ++j) value = value - product(entry(i, j), solved[j]);
+        x[start + way * i] = solved[i] = triangle.unit ? value : quotient(value, entry(i, i));
+    }
+}
+
 // X = inv(A) X or inv(A^T) X for a triangle of a square block.
 template <class T, class V> void solve_triangle(Triangle triangle, const Block<T>& a, Vectors<V> x)
 {
     const auto [lower, transposed, unit] = triangle;
     const i64 n = a.rows;
     if constexpr (std::is_same_v<T, V>)
-        if (x.columns > 1 && n * n * x.columns >= blas_from)
-            return core::trsm('L', lower ? 'L' : 'U',
-                              !transposed    ? 'N'
-                              : a.conjugated ? 'C'
-                                             : 'T',
-                              unit ? 'U' : 'N', n, x.columns, T(1), a.values, a.ld, x.data, x.ld);
-    for (i64 c = 0; c < x.columns; ++c) {
-        V* const y = x.column(c);
-        for (i64 step = 0; step < n; ++step) {
-            const i64 j = lower != transposed ? step : n - 1 - step, first = lower ? j + 1 : 0;
-            const Block<T> beside = a.some_columns(j, 1).some_rows(first, lower ? n - first : j);
-            if (transposed) subtract_sums<1>(beside, y + first, y + j);
-            if (!unit) y[j] = y[j] / conjugate_if(transposed && a.conjugated, a.column(j)[j]);
-            if (!transposed) subtract_columns<1>(beside, y + j, y + first);
-        }
-    }
+        if (x.columns > 1 && n * n * x.columns >= 8 * blas_from)
+            return core::trsm('L', lower ? 'L' : 'U', a.operation(transposed), unit ? 'U' : 'N', n, x.columns, T(1),
+                              a.values, a.ld, x.data, x.ld);
+    const bool downward = lower != transposed;
+    for (i64 done = 0; done < n; done += narrow_width)
+        with_narrow_width(std::min<i64>(n - done, narrow_width), [&](auto width) {
+            const i64 j = downward ? done : n - done - width, first = lower ? j + width : 0;
+            const i64 ahead = downward ? narrow_width : -narrow_width;
+            const Block<T> columns = a.some_columns(j, width), beside = columns.some_rows(first, lower ? n - first : j);
+            for (i64 c = 0; c < x.columns; ++c) {
+                V* const y = x.column(c);
+                if (transposed && beside.rows > 0) subtract_sums<width()>(beside, y + first, y + j, ahead);
+                solve_narrow_triangle<width()>(triangle, columns.some_rows(j, width), y + j);
+                if (!transposed && beside.rows > 0) subtract_columns<width()>(beside, y + j, y + first, ahead);
+            }
+        });
 }
 
 // Swaps the rows of a block as its factorization did. Negative pivots are those of a 2x2 block.
@@ -158,14 +211,22 @@ template <class I, class V> void undo_pivots(i64 width, const I* piv, Vectors<V>
             if (j + 1 < width || piv[j] < 0) std::swap(x.column(c)[j], x.column(c)[std::abs(piv[j]) - 1]);
 }
 
-// Solves with M of A = M D M^H: swaps and unit columns in turn.
+// Whether the pivots leave M of A = M D M^H a plain triangle, as most do.
+template <class I> bool has_no_swaps(i64 width, const I* piv)
+{
+    for (i64 j = 0; j < width; ++j)
+        if (piv[j] != j + 1) return false;
+    return true;
+}
+
+// Solves with M: swaps and unit columns in turn.
 template <class T, class I, class V> void bunch_kaufman_forward(const Block<T>& a, const I* piv, V* x)
 {
     for (i64 j = 0, next; j < a.rows; j = next) {
         next = j + (piv[j] < 0 ? 2 : 1);
         std::swap(x[next - 1], x[std::abs(piv[j]) - 1]);
-        for (i64 k = j; k < next; ++k)
-            subtract_columns<1>(a.some_columns(k, 1).some_rows(next, a.rows - next), x + k, x + next);
+        const Block<T> below = a.some_columns(j, next - j).some_rows(next, a.rows - next);
+        piv[j] < 0 ? subtract_columns<2>(below, x + j, x + next) : subtract_columns<1>(below, x + j, x + next);
     }
 }
 
@@ -174,8 +235,9 @@ template <class T, class I, class V> void bunch_kaufman_backward(const Block<T>&
 {
     for (i64 next = a.rows, j; next > 0; next = j) {
         j = next - (piv[next - 1] < 0 ? 2 : 1);
-        for (i64 k = j; k < next; ++k)
-            subtract_sums<1>(a.some_columns(k, 1).some_rows(next, a.rows - next), x + next, x + k);
+        const Block<T> below = a.some_columns(j, next - j).some_rows(next, a.rows - next);
+        piv[j] < 0 ? subtract_sums<2>(below, x + next, x + j, -narrow_width)
+                   : subtract_sums<1>(below, x + next, x + j, -narrow_width);
         std::swap(x[next - 1], x[std::abs(piv[j]) - 1]);
     }
 }
@@ -185,7 +247,7 @@ template <class T, class I, class V> void bunch_kaufman_backward(const Block<T>&
 template <class T, class I, class V> void forward_block(Kind kind, bool transposed, const Panel<T, I>& p, Vectors<V> x)
 {
     const Block<T> a{p.lower, p.height, p.width, p.width};
-    if (kind.method == Method::bunch_kaufman) {
+    if (kind.method == Method::bunch_kaufman && !has_no_swaps(p.width, p.piv)) {
         for (i64 c = 0; c < x.columns; ++c) bunch_kaufman_forward(a, p.piv, x.column(c));
         return;
     }
@@ -198,7 +260,7 @@ template <class T, class I, class V> void forward_block(Kind kind, bool transpos
 template <class T, class I, class V> void backward_block(Kind kind, bool transposed, const Panel<T, I>& p, Vectors<V> x)
 {
     const Block<T> a{p.lower, p.height, p.width, p.width, kind.hermitian && !kind.has_upper()};
-    if (kind.method == Method::bunch_kaufman) {
+    if (kind.method == Method::bunch_kaufman && !has_no_swaps(p.width, p.piv)) {
         for (i64 c = 0; c < x.columns; ++c) bunch_kaufman_backward(a, p.piv, x.column(c));
         return;
     }

@@ -68,6 +68,20 @@ private:
     }
     static Block<T> upper(const Panel<T, I>& p) { return {p.upper, p.below(), p.below(), p.width}; }
 
+    // Small panels pass too quickly for the processor to foresee the next: each asks for as many bytes as it has
+    // itself, some way further in the direction of the sweep.
+    static void prefetch_beyond(const Panel<T, I>& p, i64 way, bool reads_upper)
+    {
+        constexpr i64 distance = 2048, most = 8192, line = 64;
+        const auto prefetch = [&](const T* values, i64 count) {
+            const i64 bytes = count * i64(sizeof(T)), asked = std::min(bytes, most);
+            const i64 first = way > 0 ? bytes + distance - asked : -distance;
+            for (i64 byte = 0; byte < asked; byte += line) prefetch_near(values, first + byte);
+        };
+        prefetch(p.lower, p.height * p.width);
+        if (reads_upper) prefetch(p.upper, p.below() * p.width);
+    }
+
     // Calls update(i, value) for the i-th row of the nodes, with its value in a column of x or of its target.
     template <class Update> void for_targets(std::span<const I> nodes, Targets targets, i64 column, Update update) const
     {
@@ -87,7 +101,11 @@ private:
 
 template <class T, class I, class V> void Sweep<T, I, V>::forward(Range range, Targets targets) const
 {
-    for (i64 s = range.first; s < range.end; ++s) forward_step(s, factor.panel(s), targets);
+    for (i64 s = range.first; s < range.end; ++s) {
+        const Panel<T, I> panel = factor.panel(s);
+        prefetch_beyond(panel, 1, transposed);
+        forward_step(s, panel, targets);
+    }
 }
 
 template <class T, class I, class V> void Sweep<T, I, V>::diagonal(Range range) const
@@ -100,7 +118,11 @@ template <class T, class I, class V> void Sweep<T, I, V>::diagonal(Range range) 
 
 template <class T, class I, class V> void Sweep<T, I, V>::backward(Range range) const
 {
-    for (i64 s = range.end - 1; s >= range.first; --s) backward_step(s, factor.panel(s));
+    for (i64 s = range.end - 1; s >= range.first; --s) {
+        const Panel<T, I> panel = factor.panel(s);
+        prefetch_beyond(panel, -1, panel.upper && !transposed);
+        backward_step(s, panel);
+    }
 }
 
 template <class T, class I, class V>

@@ -6,9 +6,8 @@ namespace {
 // Rows that a thread moves at a time.
 constexpr i64 moved_rows = 16384;
 
-// A chunk goes through the factor with four columns at a time, in lanes. Matrix products do better from so many
-// columns on, if the factor has so many values in a row; they take up to `most_columns` at a time.
-constexpr i64 products_from_columns = 12, products_from_values = 150, most_columns = 64;
+// Columns that go through the factor together. More would read it less often, but leave the caches.
+constexpr i64 group = 4 * lane_count;
 
 void for_slices(i64 rows, i64 threads, FunctionRef<void(Slice)> body)
 {
@@ -19,12 +18,12 @@ void for_slices(i64 rows, i64 threads, FunctionRef<void(Slice)> body)
 // Solves for one group of columns after the other, in vectors of its own.
 template <class T, class I, class V> class Chunk {
 public:
-    Chunk(const Solve<T, I>& solve, const Tree<I>& tree, i64 threads, i64 group)
+    Chunk(const Solve<T, I>& solve, const Tree<I>& tree, i64 threads, i64 columns)
         : solve_(solve),
           threads_(threads),
           order_(solve.factor.structure.order()),
-          values_(order_ * vectors_for(group)),
-          runner_({solve.factor, solve.plan.transposed, vectors(group)}, solve.most_below, tree, threads)
+          values_(order_ * vectors_for(columns)),
+          runner_({solve.factor, solve.plan.transposed, vectors(columns)}, solve.most_below, tree, threads)
     {
     }
 
@@ -38,7 +37,7 @@ public:
     }
 
 private:
-    static i64 vectors_for(i64 columns) { return std::is_same_v<T, V> ? columns : 1; }
+    static i64 vectors_for(i64 columns) { return std::is_same_v<T, V> ? columns : ceil_div(columns, lane_count); }
     Vectors<V> vectors(i64 columns) { return {values_.data(), vectors_for(columns), order_}; }
 
     const Solve<T, I>& solve_;
@@ -48,15 +47,14 @@ private:
 };
 
 template <class V, class T, class I>
-void solve_chunks(const Solve<T, I>& solve, i64 threads, i64 count, i64 group, Vectors<const T> b, Vectors<T> x)
+void solve_chunks(const Solve<T, I>& solve, i64 threads, i64 count, Vectors<const T> b, Vectors<T> x)
 {
-    const i64 threads_each = solve.tree.leaves() > 1 || count == 1 ? threads / count : 1;
-    const bool walks_tree = threads_each > 1 || x.columns == 1;
+    const i64 threads_each = solve.tree.leaves() > 1 || count == 1 ? ceil_div(threads, count) : 1;
+    const Tree<I> tree = threads_each > 1 || x.columns == 1 ? solve.tree : Tree<I>::one_leaf(solve.tree.supernodes);
     Array<Chunk<T, I, V>> chunks;
     chunks.reserve(count);
     for (i64 chunk = 0; chunk < count; ++chunk)
-        chunks.emplace_back(solve, walks_tree ? solve.tree : Tree<I>::one_leaf(solve.tree.supernodes), threads_each,
-                            group);
+        chunks.emplace_back(solve, tree, threads_each, std::min(slice_even(x.columns, count, chunk).size, group));
 
     run_parallel(count, [&](i64 chunk) {
         const Slice columns = slice_even(x.columns, count, chunk);
@@ -78,14 +76,11 @@ template <class T, class I> void Solve<T, I>::in_turn(Vectors<T> x) const
 
 template <class T, class I> void Solve<T, I>::on_threads(i64 threads, Vectors<const T> b, Vectors<T> x) const
 {
-    const i64 order = factor.structure.order();
-    if (x.columns < 1 || order < 1) return;
-    // Each chunk reads the whole factor, so with a tree to keep the threads busy it is better to fill the lanes.
-    const i64 chunks = std::min(threads, tree.leaves() > 1 ? ceil_div(x.columns, lane_count) : x.columns);
-    const i64 longest = ceil_div(x.columns, chunks);
-    if (longest == 1 || (longest >= products_from_columns && factor.structure.l_size() >= products_from_values * order))
-        return solve_chunks<T>(*this, threads, chunks, ceil_div(longest, ceil_div(longest, most_columns)), b, x);
-    solve_chunks<Lanes<T>>(*this, threads, chunks, lane_count, b, x);
+    if (x.columns < 1 || factor.structure.order() < 1) return;
+    // Each chunk reads the whole factor, so with a tree to keep the threads busy it is better to fill the groups.
+    const i64 chunks = std::min(threads, tree.leaves() > 1 ? ceil_div(x.columns, group) : x.columns);
+    if (chunks == x.columns) return solve_chunks<T>(*this, threads, chunks, b, x);
+    solve_chunks<Lanes<T>>(*this, threads, chunks, b, x);
 }
 
 #define VOK_COMPILE(T, I) template struct Solve<T, I>;

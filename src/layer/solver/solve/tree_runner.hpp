@@ -40,7 +40,8 @@ public:
           tree_(tree),
           threads_(threads),
           work_size_(ceil_div(most_below * sweep.x.columns, apart) * apart),
-          work_(threads * work_size_),
+          work_((2 * threads - 1) * work_size_),  // teams are rounded up
+          jobs_(tree.leaves()),
           partial_start_(tree.leaves() * tree.levels()),
           passed_(threads > 1 ? tree.supernodes : 0)
     {
@@ -123,7 +124,7 @@ private:
     static constexpr i64 apart = 32;
     // A piece of the diagonal step.
     static constexpr i64 diagonal_rows = 4096;
-    // Threads share a node whose panels have so many values on average.
+    // Threads share a node whose panels take so many multiplications on average.
     static constexpr i64 shared_panel = 24'000;
     // The nodes below a diagonal block that are handed on first; each further piece is as long as all before it.
     static constexpr i64 first_piece = 128;
@@ -132,6 +133,10 @@ private:
     // The work vectors of those who may work on a node.
     struct Team {
         i64 first, size;
+    };
+    struct Job {
+        i64 values, node;
+        Team team;
     };
 
     const Structure<I>& structure() const { return sweep_.factor.structure; }
@@ -165,19 +170,36 @@ private:
         return sweep;
     }
 
-    void for_nodes(i64 level, FunctionRef<void(i64 node, Team)> body) const
+    i64 values_of(Range range) const
     {
-        const i64 nodes = tree_.leaves() >> level, size = std::max<i64>(threads_ / nodes, 1);
-        run_parallel(nodes, threads_, [&](i64 node, i64 runner) {
-            body(node, {(size > 1 ? node : runner) * size, size});
+        if (range.empty()) return 0;
+        const Shape last = structure().shape(range.end - 1);
+        return last.l_start + last.height * last.width - structure().shape(range.first).l_start;
+    }
+
+    // The largest nodes go first. Where there are threads to spare, each node gets its share of them.
+    void for_nodes(i64 level, FunctionRef<void(i64 node, Team)> body)
+    {
+        const std::span<Job> jobs(jobs_.data(), tree_.leaves() >> level);
+        double all_values = 1;
+        for (i64 node = 0; node < std::ssize(jobs); ++node) {
+            jobs[node] = {values_of(tree_.range(level, node)), node, {}};
+            all_values += double(jobs[node].values);
+        }
+        std::ranges::sort(jobs, std::greater(), &Job::values);
+        const bool shares = std::ssize(jobs) <= threads_;
+        for (i64 first = 0; Job & job : jobs) {
+            job.team = {first, i64(double(threads_) * double(job.values) / all_values) + 1};
+            first += job.team.size;
+        }
+        run_in_order(std::ssize(jobs), threads_, [&](i64 piece, i64 runner) {
+            body(jobs[piece].node, shares ? jobs[piece].team : Team{runner, 1});
         });
     }
 
     bool is_worth_sharing(Range range, Team team) const
     {
-        if (team.size < 2 || range.size() < 2) return false;
-        const Shape first = structure().shape(range.first), last = structure().shape(range.end - 1);
-        return last.l_start - first.l_start >= shared_panel * (range.size() - 1);
+        return team.size > 1 && range.size() > 1 && values_of(range) * sweep_.x.columns >= shared_panel * range.size();
     }
 
     // Near the root there are fewer nodes than threads, and each is a chain of tall panels. A thread takes a panel
@@ -249,14 +271,14 @@ private:
         return {nodes, offset, count};
     }
 
-    // The diagonal block and the first piece below it are what the next thread waits for: fetch them while waiting.
+    // The diagonal block and as many rows below it are what the next thread waits for: fetch them while waiting.
     static void prefetch_top(const Panel<T, I>& panel, const Block<T>& below)
     {
         constexpr i64 line = 64 / sizeof(T);
         for (i64 j = 0; j < panel.width; ++j) {
             for (i64 i = panel.upper ? 0 : j; i < panel.width; i += line)
                 __builtin_prefetch(panel.lower + j * panel.height + i, 0, 2);
-            for (i64 i = 0; i < std::min(below.rows, first_piece); i += line)
+            for (i64 i = 0; i < std::min(below.rows, panel.width); i += line)
                 __builtin_prefetch(below.column(j) + i, 0, 2);
         }
     }
@@ -268,6 +290,7 @@ private:
     Tree<I> tree_;
     i64 threads_, work_size_;
     Array<V> work_;
+    Array<Job> jobs_;
     Array<i64> partial_start_, passed_;
     Array<V> partial_;
 };
