@@ -138,6 +138,22 @@ TEST(Disk, ADenseMatrixIsFactoredInRuns)
     }
 }
 
+TEST(Disk, SolvesTheSmallestSystemsAlsoWithAllRowsMarked)
+{
+    for (const int type : {2, -4, 11})
+        for (const SparseMatrix& a : {grid_matrix(type, 1, 1), grid_matrix(type, 3, 1), matrix_on(type, 40, {})})
+            for (const int schur : {0, 2}) {
+                SolverCaller caller;
+                prepare(caller, a, {{35, schur}});
+                caller.perm.assign(a.n(), 1);
+                caller.x.resize(a.n() * a.n());
+                ASSERT_EQ(caller.call(12), 0);
+                caller.pass(right_sides(a));
+                ASSERT_EQ(caller.call(33), 0);
+                EXPECT_LT(residual(a, caller.x, caller.b), caller.tolerance());
+            }
+}
+
 TEST(Disk, EachFactorHasItsOwnFiles)
 {
     const Edges edges = grid_edges(20, 20);
@@ -206,6 +222,7 @@ TEST_F(DiskFailure, AFullDiskLosesTheFactor)
             const ThreadCap cap(threads);
             const i64 error = (FullDisk(room), caller.call(22));
             EXPECT_EQ(error, -11);
+            EXPECT_EQ(open_files(), files);
             EXPECT_EQ(caller.call(33), -1);
         }
 }

@@ -17,7 +17,7 @@ template <class I> struct DiskPlan {
 
 // The parts of the factor that the two buffers hold, and the most values for the first: it needs no more to keep
 // the processors busy.
-constexpr i64 resident_part = 8, window_part = 32, most_resident = i64(1) << 26;
+constexpr i64 resident_part = 16, window_part = 32, most_resident = i64(1) << 26;
 
 // The supernodes must be in postorder, unless rows are marked.
 template <class I> DiskPlan<I> plan_for_disk(const Symbolic<I>& symbolic)

@@ -139,6 +139,7 @@ template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
         outcome.ending = Outcome::no_memory;
     } catch (const StoreError&) {
         outcome.ending = Outcome::disk_failed;
+        solver.slot().store = {};  // a full disk gets its room back
     }
     FactorSlot<T, I>& slot = solver.slot();
     slot.loaded = false;
