@@ -64,6 +64,9 @@ int32_t vok_serv_cpu_detect(void);
 int64_t vok_serv_get_cache_size(int32_t level);
 double vok_serv_get_max_cpu_frequency(void);
 
+/* The bytes of the widest vectors that kernels may use on this machine: 32 or 64. */
+int32_t vok_serv_get_vector_size(void);
+
 /* What the verbose lines tell. An empty file name means standard output. */
 typedef struct vok_version {
     int32_t major, minor, update, patch;

@@ -6,31 +6,13 @@
 #include <memory>
 
 #include "common/scalar.hpp"
+#include "layer/sparse/exported.hpp"
 #include "support.hpp"
 
 namespace vok::test {
 
-// api::order(handle) calls the routine of the handle's index width; those that exist for each value type
-// take it first: api::create_csr(as<double>, ...).
-template <class T> struct As {
-};
-template <class T> constexpr As<T> as;
-
-namespace api {
-
-#define TYPE_P As<T>,
-#define TYPE_PLAIN
-#define HANDLE VOK_SPARSE_PLAIN(handle)
-#define ROUTINE(letters, result, name, ...)                              \
-    inline result name(TYPE_##letters VOK_LIST(VALUES, __VA_ARGS__))     \
-    {                                                                    \
-        return VOK_SPARSE_##letters(name)(VOK_LIST(NAMES, __VA_ARGS__)); \
-    }
-#include <vok/rows/sparse_rows.h>
-#undef TYPE_P
-#undef TYPE_PLAIN
-
-}  // namespace api
+namespace api = sparse::exported;
+using api::as;
 
 template <class I> struct Destroy {
     void operator()(sparse::Handle<I>* handle) const { api::destroy(handle); }

@@ -15,6 +15,21 @@
 #define VOK_INDEX_FILE <vok/rows/sparse_triangular_stages.inc>
 #include <vok/rows/each_index.h>
 #undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/sparse_mv.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/sparse_mm.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/sparse_trsm.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/sparse_lu_smoother.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/sparse_mv_stages.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
 #define VOK_INDEX_FILE <vok/rows/sparse_optimize.inc>
 #include <vok/rows/each_index.h>
 #undef VOK_INDEX_FILE

@@ -1,6 +1,8 @@
 // The multiplication of two strips, written once for vectors of any length.
 #include "core/blas/panels.hpp"
 
+#include <vok/core_service.h>
+
 #include <atomic>
 
 #include "core/testing.h"
@@ -84,5 +86,13 @@ template <> const PanelKernel<float>& panel_kernel() { return kernel_of_processo
 template <> const PanelKernel<double>& panel_kernel() { return kernel_of_processor<double>(); }
 
 }  // namespace vok::core
+
+extern "C" int32_t vok_serv_get_vector_size(void)
+{
+#ifdef __x86_64__
+    if (vok::core::uses_wide_vectors()) return 64;
+#endif
+    return 32;
+}
 
 extern "C" void vok_core_test_use_narrow_vectors(int32_t on) { vok::core::narrow_only = on; }

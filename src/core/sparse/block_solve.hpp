@@ -151,19 +151,20 @@ void solve_block_rows(const Bsr<T, I>& a, const Form& form, const DiagonalSolver
     }
 }
 
-// Most routines that solve have no way to report a lack of memory, so the result is NaN then.
-template <class T, class I> void solve_blocks(const Bsr<T, I>& a, const Form& form, const Strided<T>& y, i64 n)
+// False without memory to factor a block. The classic routines have no way to report that, so the result is NaN then.
+template <class T, class I> bool solve_blocks(const Bsr<T, I>& a, const Form& form, const Strided<T>& y, i64 n)
 {
-    if (a.rows < 1) return;
+    if (a.rows < 1) return true;
     const DiagonalSolver<T, I> diagonal(a, form);
     if (!diagonal) {
         for (i64 column = 0; column < n; ++column)
             for (i64 row = 0; row < a.rows; ++row) y(row, column) = T(std::numeric_limits<float>::quiet_NaN());
-        return;
+        return false;
     }
     with_block_shape(a.block, a.by_columns, [&](auto order, auto by_columns) {
         solve_block_rows<order(), by_columns()>(a, form, diagonal, y, n);
     });
+    return true;
 }
 
 }  // namespace vok::core::sparse

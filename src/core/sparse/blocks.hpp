@@ -11,27 +11,30 @@ namespace vok::core::sparse {
 // Stands for the orders that are known only at run time.
 constexpr int any_order = 0;
 
+// Calls use(order) with a constant.
+template <class Use> void with_block_order(i64 order, const Use& use)
+{
+    switch (order) {
+        case 2:
+            return use(std::integral_constant<int, 2>());
+        case 3:
+            return use(std::integral_constant<int, 3>());
+        case 4:
+            return use(std::integral_constant<int, 4>());
+        case 5:
+            return use(std::integral_constant<int, 5>());
+        case 6:
+            return use(std::integral_constant<int, 6>());
+        default:
+            return use(std::integral_constant<int, any_order>());
+    }
+}
+
 // Calls use(order, by_columns) with both as constants.
 template <class Use> void with_block_shape(i64 order, bool by_columns, const Use& use)
 {
-    const auto of_order = [&]<int fixed>() {
-        const std::integral_constant<int, fixed> constant;
-        by_columns ? use(constant, std::true_type()) : use(constant, std::false_type());
-    };
-    switch (order) {
-        case 2:
-            return of_order.template operator()<2>();
-        case 3:
-            return of_order.template operator()<3>();
-        case 4:
-            return of_order.template operator()<4>();
-        case 5:
-            return of_order.template operator()<5>();
-        case 6:
-            return of_order.template operator()<6>();
-        default:
-            return of_order.template operator()<any_order>();
-    }
+    with_block_order(order,
+                     [&](auto fixed) { by_columns ? use(fixed, std::true_type()) : use(fixed, std::false_type()); });
 }
 
 // The numbers of a column that belong to one block.

@@ -256,8 +256,6 @@ template <class I> struct OpHint : CoreAllocated {
     void (*stored_entry)() = nullptr;
     void (*second_entry)() = nullptr;
     OpHint* next = nullptr;
-    void (*mm_kernel_row)() = nullptr;
-    void (*mm_kernel_col)() = nullptr;
 };
 
 // Vector units that kernels are written for, by the processor codes 4 to 9 of the core.
@@ -325,8 +323,7 @@ template <class I> struct Handle : CoreAllocated {
             delete std::exchange(*part, nullptr);
         delete std::exchange(qr_data, nullptr);
         for (OpHint<I>* hint : hint_lists())
-            for (; hint; hint = hint->next)
-                hint->stored_entry = hint->second_entry = hint->mm_kernel_row = hint->mm_kernel_col = nullptr;
+            for (; hint; hint = hint->next) hint->stored_entry = hint->second_entry = nullptr;
         if (format == coo || !matrix) return;
         matrix->diag_data->cache_bits = 0;
         matrix->opt_data->clear();

@@ -1,6 +1,8 @@
 // Products of a sparse matrix with a vector or a few columns: Y = alpha op(A) X + beta Y.
 #pragma once
 
+#include "common/scalar.hpp"
+#include "core/sparse/block_product.hpp"
 #include "core/sparse/dense.hpp"
 #include "core/sparse/views.hpp"
 
@@ -74,12 +76,6 @@ template <class View, class X, class Y, class T>
 void multiply_share(const View& a, const Form& form, i64 first, i64 last, T alpha, const X& x, T beta, const Y& y,
                     i64 n)
 {
-    if constexpr (is_csr<View> && std::is_same_v<X, ByColumns<const T>>)
-        if (form.kind == Kind::general && !form.transpose && !form.conjugate && n == 1) {
-            for (i64 row = first; row < last; ++row)
-                y(row, 0) = updated(times(alpha, a.times_vector(row, &x(0, 0))), beta, y(row, 0));
-            return;
-        }
     const auto run = [&](auto way, auto triangle) {
         multiply_columns<way(), triangle()>(a, form, first, last, alpha, x, beta, y, n);
     };
@@ -109,21 +105,33 @@ template <class T> constexpr Form simplified(Form form, T& alpha)
         if (form.kind == Kind::hermitian) form.conjugate = !form.conjugate;
         if (form.kind == Kind::antisymmetric) alpha = -alpha;
     }
-    if (form.kind == Kind::whole && !form.unit) form.kind = Kind::general;
     if (form.kind == Kind::general || form.kind == Kind::diagonal) form.lower = false;
     if (form.kind == Kind::general || form.kind == Kind::antisymmetric) form.unit = false;
     return form;
 }
 
-template <class View, class X, class Y, class T>
-void product_of_simplified(const View& a, const Form& form, i64 result_rows, T alpha, const X& x, T beta, const Y& y,
-                           i64 n)
+// Whether the product is with the stored entries just as they are.
+template <class T> constexpr bool is_plain(const Form& form)
 {
-    if (!View::whole_rows || way_of(form) != Way::gather) {
+    return form.kind == Kind::general && !form.transpose && !(is_complex<T> && form.conjugate);
+}
+
+// A diagonal of ones is left out.
+template <class View, class X, class Y, class T>
+void product_of_simplified(const View& a, Form form, i64 result_rows, T alpha, const X& x, T beta, const Y& y, i64 n)
+{
+    const bool diagonal = form.kind == Kind::diagonal;
+    if (is_bsr<View> || !View::whole_rows || way_of(form) != Way::gather || (diagonal && form.unit)) {
         scale(result_rows, n, beta, y);
         beta = 1;
     }
-    multiply_share(a, form, 0, a.lines(), alpha, x, beta, y, n);
+    if (diagonal && form.unit) return;
+    if constexpr (is_bsr<View>)
+        add_block_product(a, form, alpha, strided(x), strided(y), n);
+    else if (diagonal)
+        multiply_columns<Way::gather, false>(DiagonalOf<View>{a}, form, 0, a.lines(), alpha, x, beta, y, n);
+    else
+        multiply_share(a, form, 0, a.lines(), alpha, x, beta, y, n);
 }
 
 // Whether the form takes a stored entry as it stands.
@@ -172,20 +180,11 @@ void product_by_entries(const View& a, const Form& form, T alpha, const X& x, T 
 template <class View, class X, class Y, class T>
 void product(const View& a, Form form, T alpha, const X& x, T beta, const Y& y, i64 n)
 {
-    if (form.kind == Kind::whole
-            ? form.unit
-            : form.kind == Kind::block_triangular || (form.kind != Kind::general && a.rows != a.columns))
+    if (form.kind == Kind::whole || (form.kind != Kind::general && a.rows != a.columns))
         return product_by_entries(a, form, alpha, x, beta, y, n);
     const i64 result_rows = form.transpose ? a.columns : a.rows;
     form = simplified(form, alpha);
-    if (form.kind != Kind::diagonal) {
-        product_of_simplified(a, form, result_rows, alpha, x, beta, y, n);
-    } else if (form.unit) {
-        scale(result_rows, n, beta, y);
-    } else {
-        form.kind = Kind::general;
-        product_of_simplified(DiagonalOf<View>{a}, form, result_rows, alpha, x, beta, y, n);
-    }
+    product_of_simplified(a, form, result_rows, alpha, x, beta, y, n);
     if (form.unit) add_unit_diagonal(std::min(a.rows, a.columns), alpha, x, y, n);
 }
 

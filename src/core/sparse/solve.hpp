@@ -82,12 +82,15 @@ template <class View, class Y> void solve_diagonal(const View& a, const Form& fo
     }
 }
 
-template <class View, class Y> void solve(const View& a, const Form& form, const Y& y, i64 n)
+// False when there was no memory for it.
+template <class View, class Y> bool solve(const View& a, const Form& form, const Y& y, i64 n)
 {
-    if constexpr (is_bsr<View>)
-        solve_blocks(a, form, strided(y), n);
-    else
+    if constexpr (is_bsr<View>) {
+        return solve_blocks(a, form, strided(y), n);
+    } else {
         form.kind == Kind::diagonal ? solve_diagonal(a, form, y, n) : solve_triangle(a, form, y, n);
+        return true;
+    }
 }
 
 }  // namespace vok::core::sparse

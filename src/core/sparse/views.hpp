@@ -92,9 +92,11 @@ template <class T, class I> struct Csr {
             c += times(values[q + 2], x[indices[q + 2]]);
             d += times(values[q + 3], x[indices[q + 3]]);
         };
+        __builtin_prefetch(values + p + ahead);
+        __builtin_prefetch(indices + p + ahead);
         for (; p + 8 <= end; p += 8) {
-            __builtin_prefetch(values + p + ahead);
-            __builtin_prefetch(indices + p + ahead);
+            __builtin_prefetch(values + p + 8 + ahead);
+            __builtin_prefetch(indices + p + 8 + ahead);
             add_four(p);
             add_four(p + 4);
         }

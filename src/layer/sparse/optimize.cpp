@@ -1,5 +1,6 @@
 // Prepares a handle for the calls that were announced.
 #include "layer/sparse/dispatch.hpp"
+#include "layer/sparse/exported.hpp"
 #include "layer/sparse/triangular/stages.hpp"
 
 namespace vok::sparse {
@@ -16,6 +17,31 @@ template <class I> void prepare(Handle<I>* matrix, OpHint<I>* hints, i32 (*stage
     }
 }
 
+// The stages of the products know which hints need the transpose, and fail while it is missing.
+template <class I, i32 (*stage)(Handle<I>*, void*)> i32 with_transpose(Handle<I>* matrix, OpHint<I>* hint)
+{
+    const i32 status = stage(matrix, hint);
+    if (status != VOK_SPARSE_INTERNAL_ERROR || hint->operation == VOK_SPARSE_NON_TRANSPOSE) return status;
+    const i32 built = exported::transposeMatrix(matrix, hint->operation);
+    return built == VOK_SPARSE_SUCCESS ? stage(matrix, hint) : built;
+}
+
+template <class I> void prepare_products(Handle<I>* matrix, i32& status)
+{
+    using namespace exported;
+    if (matrix->format == csr) {
+        prepare(matrix, matrix->lu_smoother_hints, with_transpose<I, optimize_csr_lu_smoother>, status);
+        prepare(matrix, matrix->mv_hints, with_transpose<I, optimize_csr_mv>, status);
+        prepare(matrix, matrix->dotmv_hints, with_transpose<I, optimize_csr_dotmv>, status);
+        prepare(matrix, matrix->mm_hints, with_transpose<I, optimize_csr_mm>, status);
+    } else if (matrix->format == bsr) {
+        prepare(matrix, matrix->trsm_hints, with_transpose<I, optimize_bsr_trsm>, status);  // first: it may sort
+        prepare(matrix, matrix->lu_smoother_hints, with_transpose<I, optimize_bsr_lu_smoother>, status);
+        prepare(matrix, matrix->mv_hints, with_transpose<I, optimize_bsr_mv>, status);
+        prepare(matrix, matrix->mm_hints, with_transpose<I, optimize_bsr_mm>, status);
+    }
+}
+
 template <class I> i32 optimize(Handle<I>* matrix)
 {
     if (!matrix || !matrix->matrix) return VOK_SPARSE_NOT_INITIALISED;
@@ -24,6 +50,7 @@ template <class I> i32 optimize(Handle<I>* matrix)
     prepare(matrix, matrix->symgs_hints, prepare_symgs<I>, status);
     prepare(matrix, matrix->trsv_hints, prepare_trsv<I>, status);
     prepare(matrix, matrix->sorv_hints, prepare_sorv<I>, status);
+    prepare_products(matrix, status);
     return status;
 }
 

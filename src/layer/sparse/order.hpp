@@ -88,6 +88,17 @@ template <class I> bool lines_sorted(const FormatRecord<I>& record, i64 first, i
     return true;
 }
 
+// The same for all lines, on threads, which give up once one of them has found a line that isn't.
+template <class I> bool are_sorted(const FormatRecord<I>& record, i64 lines)
+{
+    const Cuts cuts = cut_lines(record, lines);
+    std::atomic<bool> sorted = true;
+    run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
+        if (sorted && !lines_sorted(record, cuts[size_t(piece)], cuts[size_t(piece) + 1])) sorted = false;
+    });
+    return sorted;
+}
+
 template <class T, class I> void sort_lines(FormatRecord<I>& record, i64 lines)
 {
     const Cuts cuts = cut_lines(record, lines);
@@ -131,12 +142,7 @@ template <class T, class I> i32 ensure_sorted(Handle<I>& handle)
     const i64 lines = extent(matrix, handle.format).lines;
     if (matrix.sorted) return VOK_SPARSE_SUCCESS;
     if (!has_arrays(matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
-    const Cuts cuts = cut_lines(matrix, lines);
-    std::atomic<bool> sorted = true;
-    run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
-        if (!lines_sorted(matrix, cuts[size_t(piece)], cuts[size_t(piece) + 1])) sorted = false;
-    });
-    if (!sorted) {
+    if (!are_sorted(matrix, lines)) {
         if (!matrix.owns_arrays && matrix.inplace_copy) {
             const i32 status = own_arrays<T>(handle);
             if (status != VOK_SPARSE_SUCCESS) return status;

@@ -3,7 +3,7 @@
 
 #include "common/instances.hpp"
 #include "core/sparse/own_csr.hpp"
-#include "core/sparse/product.hpp"
+#include "core/sparse/row_products.hpp"
 #include "core/sparse/solve.hpp"
 
 namespace vok::spblas {
@@ -11,10 +11,21 @@ namespace vok::spblas {
 using core::sparse::Bsr, core::sparse::Coo, core::sparse::Csr;
 using core::sparse::ByColumns, core::sparse::ByRows, core::sparse::Form, core::sparse::Kind;
 
+// The plain product of the rows, or rows of blocks, from `first` up to `last`; C starts with the first of them.
+template <class View, class T>
+void multiply_rows(const View& a, i64 first, i64 last, const core::sparse::Operands<T>& to)
+{
+    core::sparse::multiply_rows(a, first, last, to);
+}
+
 // C = alpha op(A) B + beta C with n columns, stored by rows or by columns.
 template <class View, class T>
 void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, const T* b, i64 ldb, T beta, T* c, i64 ldc)
 {
+    if constexpr (core::sparse::is_csr<View> || core::sparse::is_bsr<View>)
+        if (core::sparse::is_plain<T>(form) && a.rows > 0)
+            return spblas::multiply_rows<View, T>(a, 0, a.rows / line_height(a),
+                                                  {by_rows, n, alpha, b, ldb, beta, c, ldc});
     if (by_rows)
         core::sparse::product(a, form, alpha, ByRows<const T>{b, ldb}, beta, ByRows<T>{c, ldc}, n);
     else
@@ -43,25 +54,25 @@ template <class T, class I> struct SearchedRows : Coo<T, I> {
 };
 
 template <class View, class T, class B, class C>
-void solve_dense(const View& a, const Form& form, i64 n, T alpha, const B& b, const C& c)
+bool solve_dense(const View& a, const Form& form, i64 n, T alpha, const B& b, const C& c)
 {
     using core::sparse::times;
     each_entry(c, a.rows, n, [&](i64 row, i64 column) { c(row, column) = times(alpha, b(row, column)); });
-    core::sparse::solve(a, form, c, n);
+    return core::sparse::solve(a, form, c, n);
 }
 
-// C = alpha inv(op(A)) B; B and C may be the same array.
+// C = alpha inv(op(A)) B; B and C may be the same array. False when there was no memory for it.
 template <class View, class T>
-void solve(const View& a, const Form& form, bool by_rows, i64 n, T alpha, const T* b, i64 ldb, T* c, i64 ldc)
+bool solve(const View& a, const Form& form, bool by_rows, i64 n, T alpha, const T* b, i64 ldb, T* c, i64 ldc)
 {
     if constexpr (!View::whole_rows) {
         const auto rows = core::sparse::by_rows(a);
         if (rows) return solve(rows.view(), form, by_rows, n, alpha, b, ldb, c, ldc);
-        solve(SearchedRows<T, typename View::Index>{a}, form, by_rows, n, alpha, b, ldb, c, ldc);
+        return solve(SearchedRows<T, typename View::Index>{a}, form, by_rows, n, alpha, b, ldb, c, ldc);
     } else if (by_rows) {
-        solve_dense(a, form, n, alpha, ByRows<const T>{b, ldb}, ByRows<T>{c, ldc});
+        return solve_dense(a, form, n, alpha, ByRows<const T>{b, ldb}, ByRows<T>{c, ldc});
     } else {
-        solve_dense(a, form, n, alpha, ByColumns<const T>{b, ldb}, ByColumns<T>{c, ldc});
+        return solve_dense(a, form, n, alpha, ByColumns<const T>{b, ldb}, ByColumns<T>{c, ldc});
     }
 }
 
@@ -73,10 +84,19 @@ template <class View, class T> void solve(const View& a, const Form& form, T alp
 // The storages of the handles have many callers, so their kernels are compiled once, in kernels/.
 #define VOK_MULTIPLY(View, T, I) \
     template void multiply(const View<T, I>&, const Form&, bool, i64, T, const T*, i64, T, T*, i64);
-#define VOK_SOLVE(View, T, I) template void solve(const View<T, I>&, const Form&, bool, i64, T, const T*, i64, T*, i64);
-#define VOK_ELSEWHERE(T, I)                                                                                        \
-    extern VOK_MULTIPLY(Csr, T, I) extern VOK_MULTIPLY(Bsr, T, I) extern VOK_MULTIPLY(Coo, T, I) extern VOK_SOLVE( \
-        Csr, T, I) extern VOK_SOLVE(Bsr, T, I) extern VOK_SOLVE(Coo, T, I)
+#define VOK_MULTIPLY_ROWS(View, T, I) \
+    template void multiply_rows(const View<T, I>&, i64, i64, const core::sparse::Operands<T>&);
+#define VOK_SOLVE(View, T, I) template bool solve(const View<T, I>&, const Form&, bool, i64, T, const T*, i64, T*, i64);
+#define VOK_ELSEWHERE(T, I)                                                                                            \
+    extern VOK_MULTIPLY_ROWS(Csr, T, I) extern VOK_MULTIPLY_ROWS(Bsr, T, I) extern VOK_MULTIPLY(                       \
+        Csr, T,                                                                                                        \
+        I) extern VOK_MULTIPLY(Bsr, T,                                                                                 \
+                               I) extern VOK_MULTIPLY(Coo, T,                                                          \
+                                                      I) extern VOK_SOLVE(Csr, T,                                      \
+                                                                          I) extern VOK_SOLVE(Bsr, T,                  \
+                                                                                              I) extern VOK_SOLVE(Coo, \
+                                                                                                                  T,   \
+                                                                                                                  I)
 VOK_EACH_VALUE_AND_INDEX(VOK_ELSEWHERE)
 #undef VOK_ELSEWHERE
 

@@ -1,9 +1,9 @@
-// Products with matrices in compressed rows.
+// Products with complex matrices in compressed rows.
 #include "layer/spblas/drivers.hpp"
 
 namespace vok::spblas {
 
 #define VOK_INSTANCE(T, I) VOK_MULTIPLY(Csr, T, I)
-VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
+VOK_EACH_COMPLEX_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::spblas

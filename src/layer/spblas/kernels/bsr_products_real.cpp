@@ -1,9 +1,9 @@
-// Products with matrices of blocks.
+// Products with real matrices of blocks.
 #include "layer/spblas/drivers.hpp"
 
 namespace vok::spblas {
 
 #define VOK_INSTANCE(T, I) VOK_MULTIPLY(Bsr, T, I)
-VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
+VOK_EACH_REAL_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::spblas

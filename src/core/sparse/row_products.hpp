@@ -1,0 +1,243 @@
+// Rows of the plain product C = alpha A B + beta C with a matrix in compressed rows or rows of blocks: the product
+// that is asked for most, and the one that threads can share.
+#pragma once
+
+#include "core/sparse/blocks.hpp"
+#include "core/sparse/packs.hpp"
+#include "core/sparse/product.hpp"
+
+namespace vok::core::sparse {
+
+// The dense side of a product, with n columns.
+template <class T> struct Operands {
+    bool by_rows;
+    i64 n;
+    T alpha;
+    const T* b;
+    i64 ldb;
+    T beta;
+    T* c;
+    i64 ldc;
+
+    bool are_vectors() const { return n == 1 && (!by_rows || (ldb == 1 && ldc == 1)); }
+    i64 row_step() const { return by_rows ? ldc : 1; }
+};
+
+template <class T> Operands<T> vectors(T alpha, const T* x, T beta, T* y)
+{
+    return {false, 1, alpha, x, 0, beta, y, 0};
+}
+
+// Rows that are multiplied with all groups of columns in turn, while their entries are in the cache.
+constexpr i64 rows_at_once = 128;
+
+template <class T, class I> void multiply_vector(const Csr<T, I> a, i64 first, i64 last, const Operands<T> to)
+{
+    const auto each_row = [&](const auto& update) {
+        for (i64 row = first; row < last; ++row) update(to.c[row - first], times(to.alpha, a.times_vector(row, to.b)));
+    };
+    if (to.beta == T(0))
+        each_row([](T& entry, T sum) { entry = sum; });
+    else
+        each_row([&](T& entry, T sum) { entry = updated(sum, to.beta, entry); });
+}
+
+// The sums of a row of C in `count` packs of `width` numbers. The last pack ends with the columns, and may overlap
+// the one before it.
+template <class T, int width, int count> class RowSums {
+public:
+    explicit RowSums(i64 columns) : last_(columns - width) {}
+
+    void add(T value, const T* b_row)
+    {
+#pragma GCC unroll 4
+        for (int k = 0; k < count; ++k) {
+            Pack<T, width> b;
+            b.load(b_row + place(k));
+            sums_[k].add_product(value, b);
+        }
+    }
+
+    void add(const RowSums& other)
+    {
+#pragma GCC unroll 4
+        for (int k = 0; k < count; ++k) sums_[k].add(other.sums_[k]);
+    }
+
+    void update(T alpha, T beta, T* c_row) const
+    {
+        Pack<T, width> results[count];
+#pragma GCC unroll 4
+        for (int k = 0; k < count; ++k) {
+            results[k].add_product(alpha, sums_[k]);
+            if (beta == T(0)) continue;
+            Pack<T, width> old;
+            old.load(c_row + place(k));
+            results[k].add_product(beta, old);
+        }
+#pragma GCC unroll 4
+        for (int k = 0; k < count; ++k) results[k].store(c_row + place(k));
+    }
+
+private:
+    i64 place(int k) const { return k > 0 && k == count - 1 ? last_ : k * width; }
+
+    i64 last_;
+    Pack<T, width> sums_[count];
+};
+
+// Whether neighbouring rows take from rows of B that lie far apart, so that the processor can't foresee them.
+template <class T, class I> bool is_scattered(const Csr<T, I>& a, i64 first, i64 last)
+{
+    constexpr i64 near = 64, samples = 4;
+    i64 far = 0;
+    for (i64 row = first + 1; row < std::min(last, first + 1 + samples); ++row)
+        if (a.begin(row - 1) < a.end(row - 1) && a.begin(row) < a.end(row))
+            far += std::abs(i64(a.indices[a.end(row) - 1]) - a.indices[a.end(row - 1) - 1]) > near;
+    return 2 * far > samples;
+}
+
+template <int width, int count, class T, class I>
+void multiply_group(const Csr<T, I> a, i64 first, i64 last, const Operands<T> to)
+{
+    constexpr i64 entries_ahead = 512, rows_of_b_ahead = 32, line = 64 / sizeof(T);
+    const T* const b = to.b - a.base * to.ldb;
+    // Indices may be read as far as some row has entries.
+    const i64 final_row = a.rows - 1;
+    const i64 foreseen =
+        is_scattered(a, first, last) && a.begin(final_row) < a.end(final_row) ? a.end(final_row) - rows_of_b_ahead : 0;
+    for (i64 row = first; row < last; ++row) {
+        RowSums<T, width, count> sums(to.n), others(to.n);  // two, so that neighbours don't wait for each other
+        i64 p = a.begin(row);
+        const i64 end = a.end(row);
+        for (i64 q = p; q < end; q += line) {
+            __builtin_prefetch(a.values + q + entries_ahead);
+            __builtin_prefetch(a.indices + q + entries_ahead);
+        }
+        if (end <= foreseen)
+            for (; p < end; ++p) {
+                const T* const coming = b + a.indices[p + rows_of_b_ahead] * to.ldb;
+                for (i64 k = 0; k < width * count; k += line) __builtin_prefetch(coming + k);
+                __builtin_prefetch(coming + to.n - 1);
+                sums.add(a.values[p], b + a.indices[p] * to.ldb);
+            }
+        for (; p + 2 <= end; p += 2) {
+            sums.add(a.values[p], b + a.indices[p] * to.ldb);
+            others.add(a.values[p + 1], b + a.indices[p + 1] * to.ldb);
+        }
+        if (p < end) sums.add(a.values[p], b + a.indices[p] * to.ldb);
+        sums.add(others);
+        sums.update(to.alpha, to.beta, to.c + (row - first) * to.ldc);
+    }
+}
+
+template <int width, int count, class T, class I>
+void multiply_group(const Bsr<T, I> a, i64 first, i64 last, const Operands<T> to)
+{
+    const i64 order = a.block, down = a.by_columns ? 1 : order, across = a.by_columns ? order : 1;
+    T* c_row = to.c;
+    for (i64 block_row = first; block_row < last; ++block_row)
+        // Two rows at a time share their loads from B; an odd one out is done twice and stored once.
+        for (i64 i = 0; i < order; i += 2) {
+            RowSums<T, width, count> sums(to.n), below(to.n);
+            const i64 next = i + 1 < order ? down : 0;
+            for (i64 p = a.begin(block_row), end = a.end(block_row); p < end; ++p) {
+                const T* entry = a.values + p * order * order + i * down;
+                const T* b_row = to.b + (a.indices[p] - a.base) * order * to.ldb;
+                for (i64 j = 0; j < order; ++j, entry += across, b_row += to.ldb) {
+                    sums.add(entry[0], b_row);
+                    below.add(entry[next], b_row);
+                }
+            }
+            sums.update(to.alpha, to.beta, std::exchange(c_row, c_row + to.ldc));
+            if (i + 1 < order) below.update(to.alpha, to.beta, std::exchange(c_row, c_row + to.ldc));
+        }
+}
+
+// Takes the widest packs that the group's columns fill, and as few as cover them.
+template <int width, int most, class View, class T>
+void multiply_in_packs(const View& a, i64 first, i64 last, const Operands<T>& to)
+{
+    if constexpr (width > 1)
+        if (to.n < width) return multiply_in_packs < width / 2, width == 2 ? 1 : 2 > (a, first, last, to);
+    [&]<int... fewer>(std::integer_sequence<int, fewer...>)
+    {
+        const i64 count = (to.n + width - 1) / width;
+        ((count == fewer + 1 ? multiply_group<width, fewer + 1>(a, first, last, to) : void()), ...);
+    }
+    (std::make_integer_sequence<int, most>());
+}
+
+// B and C by rows: the vectors run along their rows.
+template <class View, class T> void multiply_along_rows(const View& a, i64 first, i64 last, const Operands<T>& to)
+{
+    with_widest_vectors([&](auto bytes) {
+        constexpr int width = bytes() / sizeof(T), packs = 4;
+        for (i64 column = 0; column < to.n; column += packs * width) {
+            Operands<T> group = to;
+            group.n = std::min<i64>(to.n - column, packs * width);
+            group.b += column;
+            group.c += column;
+            multiply_in_packs<width, packs>(a, first, last, group);
+        }
+    });
+}
+
+template <class T, class I> void multiply_down_columns(const Csr<T, I>& a, i64 first, i64 last, const Operands<T>& to)
+{
+    const ByColumns<const T> b{to.b, to.ldb};
+    const ByColumns<T> c{to.c - first, to.ldc};
+    i64 column = 0;
+    for (; column + 4 <= to.n; column += 4)
+        multiply_lines<Way::gather, false, 4>(a, Form(), first, last, to.alpha, b, to.beta, c, column);
+    for (; column < to.n; ++column)
+        multiply_vector(a, first, last, vectors(to.alpha, &b(0, column), to.beta, &c(first, column)));
+}
+
+template <int fixed, bool by_columns, class T, class I>
+void multiply_block_rows(const Bsr<T, I> a, i64 first, i64 last, T alpha, const T* x, T* y)
+{
+    constexpr i64 line = 64 / sizeof(T), ahead = 64 * line;
+    const i64 order = fixed ? fixed : a.block;
+    for (i64 row = first; row < last; ++row) {
+        BlockSum<T, fixed, by_columns> sum(order, alpha, false, {y + (row - first) * order, 1});
+        for (i64 p = a.begin(row), end = a.end(row); p < end; ++p) {
+            const T* const block = a.values + p * order * order;
+            for (i64 k = 0; k < order * order; k += line) __builtin_prefetch(block + ahead + k);
+            sum.add(block, Segment<const T>{x + (a.indices[p] - a.base) * order, 1});
+        }
+        sum.finish();
+    }
+}
+
+template <class T, class I> void multiply_down_columns(const Bsr<T, I>& a, i64 first, i64 last, const Operands<T>& to)
+{
+    scale((last - first) * a.block, to.n, to.beta, ByColumns<T>{to.c, to.ldc});
+    for (i64 column = 0; column < to.n; ++column)
+        with_block_shape(a.block, a.by_columns, [&](auto order, auto by_columns) {
+            multiply_block_rows<order(), by_columns()>(a, first, last, to.alpha, to.b + column * to.ldb,
+                                                       to.c + column * to.ldc);
+        });
+}
+
+// The rows that one line of a view stands for: 1, or the order of its blocks.
+template <class View> i64 line_height(const View& a)
+{
+    if constexpr (is_bsr<View>) return a.block;
+    return 1;
+}
+
+// The rows, or rows of blocks, from `first` up to `last`. C starts with the first of them.
+template <class View, class T> void multiply_rows(const View& a, i64 first, i64 last, Operands<T> to)
+{
+    const i64 step = std::max<i64>(rows_at_once / line_height(a), 1);
+    for (i64 top = first; top < last; top += step) {
+        if (to.by_rows && !to.are_vectors())
+            multiply_along_rows(a, top, std::min(top + step, last), to);
+        else
+            multiply_down_columns(a, top, std::min(top + step, last), to);
+        to.c += step * line_height(a) * to.row_step();
+    }
+}
+
+}  // namespace vok::core::sparse

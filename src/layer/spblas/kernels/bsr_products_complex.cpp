@@ -1,0 +1,9 @@
+// Products with complex matrices of blocks.
+#include "layer/spblas/drivers.hpp"
+
+namespace vok::spblas {
+
+#define VOK_INSTANCE(T, I) VOK_MULTIPLY(Bsr, T, I)
+VOK_EACH_COMPLEX_AND_INDEX(VOK_INSTANCE)
+
+}  // namespace vok::spblas
