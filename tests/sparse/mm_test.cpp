@@ -92,9 +92,7 @@ TYPED_TEST(SparseMm, AnyNumberOfColumnsOnThreads)
 
 TEST(SparseMmLarge, ResultsPassTheCache)
 {
-    constexpr i64 columns = 37;
-    const i64 m = std::max<i64>(vok_serv_get_cache_size(3) / 2, 8 << 20) / (4 * columns) + 1;
-    if (m > 500'000) GTEST_SKIP() << "the cache is too large for a quick test";
+    constexpr i64 columns = 37, m = 115'000;
     check_plain(Stored<float, i32>({}, m, 100, scattered(m, 100, 0, 2)), columns, VOK_SPARSE_ROW_MAJOR, 0, 0.f);
 }
 

@@ -219,8 +219,7 @@ TEST_F(SparseMvDouble, TheFreeChoiceGoesByThePattern)
 
 TEST_F(SparseMvDouble, LargeResultsPassTheCache)
 {
-    const i64 n = std::max<i64>(vok_serv_get_cache_size(3) / 16, 1 << 20) + 3;
-    if (n > 5'000'000) GTEST_SKIP() << "the cache is too large for a quick test";
+    constexpr i64 n = (1 << 21) + 3;
     const Matrix a({}, n, n, band(n, n, {-1}));
     prepare(a, plain, general, 299);
     check_general(a, plain);

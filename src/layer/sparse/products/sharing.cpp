@@ -1,7 +1,5 @@
 #include "layer/sparse/products/sharing.hpp"
 
-#include <vok/service.h>
-
 #ifdef __x86_64__
 #    include <immintrin.h>
 #endif
@@ -24,13 +22,7 @@ constexpr i64 most_pieces = 512;
 
 // A result that wouldn't stay in the cache is written past it, which saves reading it first. It passes through a
 // tile of this size.
-constexpr i64 tile_bytes = 4096;
-
-i64 least_streamed_bytes()
-{
-    static const i64 bytes = std::max<i64>(vok_serv_get_cache_size(3) / 2, 8 << 20);
-    return bytes;
-}
+constexpr i64 least_streamed_bytes = 16 << 20, tile_bytes = 4096;
 
 void stream(const void* tile, i64 bytes, void* result)
 {
@@ -59,7 +51,7 @@ template <class T> bool is_streamed(const Lines& lines, const Operands<T>& to)
 {
     const i64 row_bytes = to.n * i64(sizeof(T));
     return to.beta == T(0) && (to.are_vectors() || (to.by_rows && to.ldc == to.n)) &&
-           row_bytes * lines.height <= tile_bytes && row_bytes * lines.rows >= least_streamed_bytes();
+           row_bytes * lines.height <= tile_bytes && row_bytes * lines.rows >= least_streamed_bytes;
 }
 
 }  // namespace
