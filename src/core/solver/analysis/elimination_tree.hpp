@@ -2,18 +2,62 @@
 // a parent has a higher number than its children, a root has -1.
 #pragma once
 
+#include <atomic>
 #include <utility>
 
 #include "core/solver/analysis/pattern.hpp"
 
 namespace vok::solver {
 
-template <class I> Array<I> elimination_tree(const OrderedGraph<I>& graph)
-{
-    const i64 n = graph.size();
-    Array<I> parent(n), ancestor(n);
-    for (i64 i = 0; i < n; ++i) {
-        parent[i] = ancestor[i] = -1;
+// A row becomes the parent of the trees that hold its entries left of the diagonal. In a dissection most subtrees lie
+// within a short range of rows, so ranges can be started side by side; the rows that reach out of theirs wait.
+template <class I> class TreeGrower {
+public:
+    TreeGrower(const OrderedGraph<I>& graph, I* parent, I* ancestor) : graph(graph), parent(parent), ancestor(ancestor)
+    {
+    }
+
+    // Touches only the rows first to end - 1.
+    void start_range(i64 first, i64 end) const
+    {
+        for (i64 i = first; i < end; ++i) {
+            parent[i] = ancestor[i] = root;
+            bool waits = false;
+            if (first > 0)
+                graph.for_neighbours(i, [&](i64 j) { waits |= j < first || (j < i && ancestor[root_of(j)] == held); });
+            if (!waits) {
+                add_row(i);
+                continue;
+            }
+            parent[i] = waiting, ancestor[i] = held;
+            graph.for_neighbours(i, [&](i64 j) {
+                if (j >= first && j < i) ancestor[root_of(j)] = held;
+            });
+        }
+    }
+
+    // When all ranges are started.
+    void finish() const
+    {
+        for (i64 i = 0; i < graph.size(); ++i)
+            if (parent[i] == waiting) parent[i] = root, add_row(i);
+    }
+
+private:
+    static constexpr I root = -1, waiting = -2;  // as a parent
+    static constexpr I held = -2;                // as an ancestor: a root that no row may take before a waiting one has
+
+    i64 root_of(i64 j) const
+    {
+        while (ancestor[j] >= 0) {
+            if (ancestor[ancestor[j]] >= 0) ancestor[j] = ancestor[ancestor[j]];
+            j = ancestor[j];
+        }
+        return j;
+    }
+
+    void add_row(i64 i) const
+    {
         graph.for_neighbours(i, [&](i64 j) {
             while (j >= 0 && j < i) {
                 const i64 next = std::exchange(ancestor[j], I(i));
@@ -22,27 +66,32 @@ template <class I> Array<I> elimination_tree(const OrderedGraph<I>& graph)
             }
         });
     }
-    return parent;
-}
+
+    const OrderedGraph<I> graph;
+    I* const parent;
+    I* const ancestor;  // a short cut up the tree
+};
 
 // Siblings keep their order.
 template <class I> struct Postorder {
     Array<I> node;   // at each place
+    Array<I> place;  // of each node
     Array<I> first;  // for each node, the place where its subtree starts
 
-    explicit Postorder(std::span<const I> parent) : node(parent.size()), first(parent.size())
+    explicit Postorder(std::span<const I> parent) : node(parent.size()), place(parent.size(), 1), first(parent.size())
     {
+        // Until a node has its place, that word holds the size of its subtree.
         const i64 n = i64(parent.size());
-        Array<I> size(n, 1);
         for (i64 j = 0; j < n; ++j)
-            if (parent[j] >= 0) size[parent[j]] += size[j];
+            if (parent[j] >= 0) place[parent[j]] += place[j];
         // Subtrees are placed from the back; first[j] goes down as the children of j get their places.
         I roots_start = I(n);
         for (i64 j = n - 1; j >= 0; --j) {
             I& end = parent[j] >= 0 ? first[parent[j]] : roots_start;
-            first[j] = end - 1;
-            node[end - 1] = I(j);
-            end -= size[j];
+            const I size = std::exchange(place[j], end - 1);
+            first[j] = place[j];
+            node[place[j]] = I(j);
+            end -= size;
         }
     }
 };
@@ -67,38 +116,57 @@ void walk_row_subtrees(const OrderedGraph<I>& graph, const I* parent, i64 first,
     }
 }
 
-// The lengths of L's columns, diagonal included, in a time that goes with the entries of A rather than those of L.
-// Only the leaves of each row subtree are visited: a leaf adds 1, the point where its way up meets that of the leaf
-// before it takes 1 back, and so does the parent of the subtree's root. A length is the sum over a subtree.
-template <class I> Array<I> column_counts(const OrderedGraph<I>& graph, const Array<I>& parent)
-{
-    const i64 n = graph.size();
-    const Postorder<I> post(parent);
-    struct Row {
-        I last_leaf = -1;
-        I last_first = -1;  // where the subtree of that leaf starts
-    };
-    Array<Row> rows(n);
-    Array<I> counts(n, 0), ancestor(n);
-    std::iota(ancestor.begin(), ancestor.end(), I(0));
-    const auto lowest_open_ancestor = [&](I j) {
-        while (ancestor[j] != j) j = ancestor[j] = ancestor[ancestor[j]];
-        return j;
-    };
-    for (i64 place = 0; place < n; ++place) {
-        const I j = post.node[place], first = post.first[j];
-        counts[j] += first == place;
-        graph.for_neighbours(j, [&](i64 i) {
-            if (i <= j || first <= rows[i].last_first) return;
-            ++counts[j];
-            if (rows[i].last_leaf >= 0) --counts[lowest_open_ancestor(rows[i].last_leaf)];
-            rows[i] = {j, first};
-        });
-        if (parent[j] < 0) continue;
-        counts[parent[j]] += counts[j] - 1;
-        ancestor[j] = parent[j];
+// The same counts from the leaves of the row subtrees alone, which is far less work: a leaf adds 1, the point where its
+// way up meets that of the leaf before it takes 1 back, and so does the parent of the row. The length of a column,
+// diagonal included, is the sum over its subtree.
+template <class I> class ColumnCounter {
+public:
+    ColumnCounter(const OrderedGraph<I>& graph, std::span<const I> parent)
+        : graph(graph), parent(parent), post(parent), fork(parent.size()), counts(parent.size(), 0)
+    {
+        for (i64 j = graph.size() - 1; j >= 0; --j)
+            fork[j] = parent[j] >= 0 && post.first[parent[j]] == post.first[j] ? fork[parent[j]] : parent[j];
     }
-    return counts;
-}
+
+    // Threads may add different rows at the same time.
+    void add_rows(i64 first, i64 end)
+    {
+        Array<I> places;
+        for (i64 i = first; i < end; ++i) {
+            places.clear();
+            graph.for_neighbours(i, [&](i64 j) {
+                if (j < i) places.push_back(post.place[j]);
+            });
+            std::ranges::sort(places);
+            for (size_t k = 0; k < places.size(); ++k) add_leaf(post.node[places[k]], k > 0 ? places[k - 1] : -1);
+        }
+    }
+
+    Array<I> sum_up() &&
+    {
+        for (i64 j = 0; j < graph.size(); ++j) {
+            counts[j] += post.first[j] == post.place[j];
+            if (parent[j] >= 0) counts[parent[j]] += counts[j] - 1;
+        }
+        return std::move(counts);
+    }
+
+private:
+    // `before` is the place of the row's entry before this one, or -1.
+    void add_leaf(I j, I before)
+    {
+        if (post.first[j] <= before) return;
+        std::atomic_ref(counts[j]).fetch_add(1, std::memory_order_relaxed);
+        if (before < 0) return;
+        while (post.first[j] > before) j = fork[j];
+        std::atomic_ref(counts[j]).fetch_sub(1, std::memory_order_relaxed);
+    }
+
+    const OrderedGraph<I> graph;
+    const std::span<const I> parent;
+    const Postorder<I> post;
+    Array<I> fork;  // the lowest ancestor whose subtree starts earlier
+    Array<I> counts;
+};
 
 }  // namespace vok::solver

@@ -12,6 +12,9 @@ namespace vok::solver {
 // so better balance isn't worth making them larger.
 constexpr double largest_share_of_a_tree = 0.7;
 
+// The trees go to the halves from the largest down, but the order of such light ones doesn't matter.
+constexpr double share_of_a_light_tree = 0.01;
+
 // The nodes of the binary tree are numbered level by level, from the leaves to the root.
 constexpr i64 tree_node(i64 leaves, i64 level, i64 node) { return 2 * (leaves - (leaves >> level)) + node; }
 
@@ -55,7 +58,7 @@ private:
             for (const I s : roots) owner[s] = here;
             return;
         }
-        const auto lighter = [&](I s, I t) { return std::pair(weight[s], s) < std::pair(weight[t], t); };
+        const auto lighter = [&](I s, I t) { return weight[s] < weight[t]; };
         double total = 0;
         for (const I s : roots) total += weight[s];
         std::ranges::make_heap(roots, lighter);
@@ -71,7 +74,9 @@ private:
                 std::ranges::push_heap(roots, lighter);
             }
         }
-        std::ranges::sort(roots, [&](I s, I t) { return lighter(t, s); });
+        const auto light =
+            std::ranges::partition(roots, [&](I s) { return weight[s] > share_of_a_light_tree * total; });
+        std::sort(roots.begin(), light.begin(), [&](I s, I t) { return lighter(t, s); });
         Array<I> halves[2];
         double load[2] = {};
         for (const I s : roots) {

@@ -4,6 +4,7 @@
 
 #include "common/instances.hpp"
 #include "core/solver/analysis/matching.hpp"
+#include "core/solver/analysis/schedule.hpp"
 #include "layer/solver/analysis/blocks.hpp"
 #include "layer/solver/analysis/entry_maps.hpp"
 #include "layer/solver/analysis/graph.hpp"
@@ -166,6 +167,19 @@ template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& grou
     build_structure(h, options);
 }
 
+// The links are made by one thread, while the others map the entries. `graph` counts what `a` counts.
+template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Pattern<I>& graph, const Array<I>& match)
+{
+    Symbolic<I>& symbolic = h.symbolic;
+    const Order<I> rows{symbolic.perm.data(), symbolic.iperm.data()}, nodes{h.new_to_old.data(), h.old_to_new.data()};
+    for_items(2, 4 * a.entries(), [&](i64 task) {
+        if (task == 0)
+            symbolic.schedule = order_queue(symbolic, link_supernodes(symbolic), h.step_threads);
+        else
+            map_entries(symbolic, a, symbolic.block > 1 ? nodes : rows, graph, match.empty() ? nullptr : match.data());
+    });
+}
+
 // The graph is that of A with its rows matched.
 template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const Balance<I>& balance)
 {
@@ -186,12 +200,8 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
 
     order_and_build(h, balance.groups);
 
-    Symbolic<I>& symbolic = h.symbolic;
-    const bool grouped = !h.block_start.empty();
-    const Order<I> order = grouped ? Order<I>{symbolic.perm.data(), symbolic.iperm.data()}
-                                   : Order<I>{h.new_to_old.data(), h.old_to_new.data()};
-    map_entries(symbolic, a, order, grouped ? pattern_of(row_start, row_neighbours) : pattern_of(h.xadj, h.adjncy),
-                match.empty() ? nullptr : match.data());
+    link_and_map(h, a, h.block_start.empty() ? pattern_of(h.xadj, h.adjncy) : pattern_of(row_start, row_neighbours),
+                 match);
     h.row_select = nullptr;
     for (Array<I>* done : {&h.xadj, &h.adjncy, &h.full_ptr, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
         h.memory.release(*done);

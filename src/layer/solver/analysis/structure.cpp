@@ -2,7 +2,6 @@
 #include "layer/solver/analysis/structure.hpp"
 
 #include "core/solver/analysis/row_lists.hpp"
-#include "core/solver/analysis/schedule.hpp"
 #include "core/solver/analysis/tree_split.hpp"
 #include "layer/solver/analysis/slices.hpp"
 
@@ -35,7 +34,6 @@ public:
         place_values();
         list_rows();
         measure();
-        to.schedule = order_queue(to, link_supernodes(to), vok_serv_get_max_threads());
     }
 
 private:
@@ -47,9 +45,26 @@ private:
         return first_row(h.new_to_old[position] + 1) - first_row(h.new_to_old[position]);
     }
 
+    Array<I> elimination_tree() const
+    {
+        Array<I> parent(h.n), ancestor(h.n);
+        const TreeGrower<I> grower(graph(), parent.data(), ancestor.data());
+        for_slices(h.n, 2 * i64(h.adjncy.size()), [&](i64 first, i64 end) { grower.start_range(first, end); });
+        grower.finish();
+        return parent;
+    }
+
+    Array<I> column_counts(const Array<I>& parent) const
+    {
+        ColumnCounter<I> counter(graph(), parent);
+        for_slices(h.n, 4 * i64(h.adjncy.size()), [&](i64 first, i64 end) { counter.add_rows(first, end); });
+        return std::move(counter).sum_up();
+    }
+
     Partition<I> partition() const
     {
-        const Array<I> parent = elimination_tree(graph()), counts = column_counts(graph(), parent);
+        const Array<I> parent = elimination_tree();
+        const Array<I> counts = column_counts(parent);
         Array<I> widths(h.n);
         for_items(h.n, h.n, [&](i64 j) { widths[j] = I(width_at(j)); });
         return find_supernodes<I>({parent, counts, h.n - options.marked, widths, options.glued});

@@ -12,8 +12,8 @@ struct StructureOptions {
     bool postorder = false;       // the tree table has one leaf, so that every subtree is a range of supernodes
 };
 
-// Makes all of handle.symbolic but the entry maps, out of the handle's graph and order. The order is changed to that
-// of the factor's nodes, which has the same fill.
+// Makes handle.symbolic, but for its links, schedule and entry maps, out of the handle's graph and order. The order is
+// changed to that of the factor's nodes, which has the same fill.
 template <class I> void build_structure(Handle<I>& handle, const StructureOptions& options);
 
 }  // namespace vok::solver
