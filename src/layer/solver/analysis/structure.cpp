@@ -1,6 +1,8 @@
 // Supernodes are found and numbered, cut into panels, and given their lists and places.
 #include "layer/solver/analysis/structure.hpp"
 
+#include <ranges>
+
 #include "core/solver/analysis/row_lists.hpp"
 #include "core/solver/analysis/tree_split.hpp"
 #include "layer/solver/analysis/slices.hpp"
@@ -11,6 +13,9 @@ namespace {
 
 // The widest supernodes hold most of the work, and their panels must keep all cores busy.
 constexpr i64 widest_panel = 128, panel_unit = 8;
+
+// The order of the columns in narrower supernodes makes no difference.
+constexpr i64 sorted_from = 32;
 
 // The leaves of the tree table follow the size of the factor, not the threads: they decide the order of the sums.
 constexpr double entries_per_leaf = 25'000;
@@ -96,6 +101,7 @@ private:
         list_by_key(
             h.n, n, [&](i64 j) { return number[partition.of_node[j]]; }, whole_first, positions);
 
+        sort_columns(positions);
         glued.resize(options.glued.size());
         for_items(h.n, 2 * h.n, [&](i64 j) {
             if (!glued.empty()) glued[j] = options.glued[positions[j]];
@@ -103,6 +109,29 @@ private:
             h.old_to_new[positions[j]] = I(j);
         });
         h.new_to_old.swap(positions);
+    }
+
+    // Columns of a supernode that touch the same subtree come together: the rows that a subtree updates then lie in
+    // fewer panels, and in longer runs.
+    void sort_columns(Array<I>& positions) const
+    {
+        const OrderedGraph<I> before = graph();
+        for_slices(i64(whole.size()), 4 * h.n, [&](i64 first, i64 end) {
+            Array<std::pair<I, I>> keyed;
+            for (i64 s = first; s < end; ++s) {
+                const std::span<I> own(positions.data() + whole_first[s], whole[s].nodes);
+                if (whole[s].nodes < sorted_from || own[0] >= h.n - options.marked) continue;
+                keyed.clear();
+                for (const I j : own) {
+                    I key = j;
+                    before.for_neighbours(j, [&](i64 i) { key = std::min(key, I(i)); });
+                    const bool follows = !keyed.empty() && !options.glued.empty() && options.glued[j - 1];
+                    keyed.emplace_back(follows ? keyed.back().first : key, j);
+                }
+                std::ranges::sort(keyed);
+                std::ranges::copy(std::views::values(keyed), own.begin());
+            }
+        });
     }
 
     void expand_order()
