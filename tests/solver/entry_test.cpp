@@ -1,4 +1,11 @@
 // The direct solver from end to end.
+#include <vok/core_lapack.h>
+
+#include <functional>
+#include <numeric>
+#include <thread>
+
+#include "core/testing.h"
 #include "solver/problems.hpp"
 #include "support.hpp"
 
@@ -38,15 +45,449 @@ TEST_P(EveryType, SolvesInEachPrecisionAndWidth)
 
 TEST_P(EveryType, SolvesWithBlocks)
 {
-    const SparseMatrix a = grid_matrix(GetParam(), 7, 7, 6, 3);
-    for (const i64 blocks : {3, -60, -100})
-        for (const bool zero_based : {false, true}) {
-            SCOPED_TRACE(testing::Message() << "blocks " << blocks << ", from 0: " << zero_based);
-            SolverCaller solver(false, zero_based);
-            solver.iparm[34] = zero_based;
+    const SparseMatrix a = grid_matrix(GetParam(), 8, 8, 7, 3);
+    for (const i64 blocks : {3, -60, -100, -1})
+        for (const bool wide : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "blocks " << blocks << ", wide " << wide);
+            SolverCaller solver(false, wide);
+            solver.iparm[34] = wide;
             solver.iparm[36] = blocks;
             expect_solved(solver, a);
+            // At 1 per cent each line of the grid is a block.
+            const i64 nodes = wide ? solver.handle<i64>().symbolic.nodes : solver.handle<i32>().symbolic.nodes;
+            EXPECT_EQ(nodes, blocks == -1 ? 8 * 7 : 8 * 8 * 7);
         }
+}
+
+TEST(Entry, IgnoresAHintThatWouldMakeABandDense)
+{
+    SolverCaller solver;
+    solver.iparm[36] = -50;
+    expect_solved(solver, grid_matrix(11, 1000, 1));
+    EXPECT_LT(solver.handle<i32>().symbolic.total_work, 10'000);
+}
+
+TEST_P(EveryType, FollowsEachChoiceOfScalingMatchingAndPivots)
+{
+    const SparseMatrix a = grid_matrix(GetParam(), 15, 14);
+    for (int choice = 0; choice < 8; ++choice) {
+        SolverCaller solver;
+        solver.iparm[0] = 1;
+        solver.iparm[10] = choice & 1, solver.iparm[12] = choice >> 1 & 1, solver.iparm[20] = choice >> 2;
+        expect_solved(solver, a);
+    }
+}
+
+// Each entry is passed as two halves, in reverse order.
+TEST_P(EveryType, SumsRepeatedEntriesInAnyOrder)
+{
+    const SparseMatrix a = random_matrix(GetParam(), 90, 300);
+    SolverCaller solver, plain;
+    plain.pass(a);
+    solver.pass(a);
+    solver.ja.clear(), solver.a.clear();
+    for (i64 i = 0; i < a.n(); ++i) {
+        for (int half = 0; half < 2; ++half)
+            for (i64 p = plain.ia[i + 1] - 2; p >= plain.ia[i] - 1; --p)
+                solver.ja.push_back(plain.ja[p]), solver.a.push_back(plain.a[p] / 2.0);
+        solver.ia[i + 1] = i64(solver.ja.size()) + 1;
+    }
+    solver.pass(right_sides(a));
+    ASSERT_EQ(solver.call(11), 0);
+    ASSERT_EQ(solver.call(23), 0);
+    EXPECT_LE(residual(a, solver.x, solver.b), solver.tolerance());
+}
+
+TEST_P(EveryType, KeepsSeveralFactorsOfOnePattern)
+{
+    const SparseMatrix first = grid_matrix(GetParam(), 12, 11);
+    SparseMatrix second = first;
+    for (i64 i = 0; i < second.n(); ++i) second.set(i, i, second.rows[i][i] * double(2 + i % 3));
+    SolverCaller solver;
+    solver.maxfct = 3;
+    solver.pass(first);
+    ASSERT_EQ(solver.call(12), 0);
+    solver.mnum = 3;
+    solver.pass(second);
+    ASSERT_EQ(solver.call(22), 0);
+
+    solver.ia = solver.ja = {}, solver.a = {};
+    solver.pass(right_sides(first));
+    for (solver.mnum = 1; solver.mnum <= 3; ++solver.mnum) {
+        ASSERT_EQ(solver.call(33), solver.mnum == 2 ? -1 : 0);
+        EXPECT_LE(residual(solver.mnum == 3 ? second : first, solver.x, solver.b), solver.tolerance());
+    }
+    solver.mnum = 1;
+    solver.pass(first);
+    ASSERT_EQ(solver.call(11), 0);
+    EXPECT_EQ(solver.call(33), -1);
+}
+
+// A solve on one thread shows any difference in the order or the factor.
+TEST_P(EveryType, FactorsToTheSameBitsOnAnyNumberOfThreads)
+{
+    const int type = GetParam();
+    const SparseMatrix a = type == -2 ? saddle_point_matrix(type, 90, 80) : grid_matrix(type, 18, 17, 16);
+    Numbers first;
+    for (const i32 threads : thread_counts) {
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(right_sides(a));
+        const ThreadCap cap(threads);
+        ASSERT_EQ(solver.call(12), 0);
+        const ThreadCap one(1);
+        ASSERT_EQ(solver.call(33), 0);
+        if (first.empty()) first = solver.x;
+        EXPECT_EQ(largest_difference(solver.x, first), 0) << threads << " threads";
+    }
+}
+
+// By elimination without pivots in the dense matrix.
+Numbers schur_complement(const SparseMatrix& matrix, const std::vector<i64>& marks)
+{
+    const i64 n = matrix.n();
+    Numbers a = matrix.dense(), s;
+    for (i64 k = 0; k < n; ++k)
+        for (i64 j = 0; j < n && !marks[k]; ++j)
+            for (i64 i = 0; i < n && (j > k || marks[j]); ++i)
+                if (i > k || marks[i]) a[i + j * n] -= a[i + k * n] / a[k + k * n] * a[k + j * n];
+    for (i64 i = 0; i < n; ++i)
+        for (i64 j = 0; j < n; ++j)
+            if (marks[i] && marks[j]) s.push_back(a[i + j * n]);
+    return s;
+}
+
+TEST_P(EveryType, WritesTheSchurComplement)
+{
+    const SparseMatrix a = grid_matrix(GetParam(), 9, 8, 1, 2);
+    for (const i64 every : {1, 7, 1000}) {
+        std::vector<i64> marks(a.n());
+        for (i64 i = 0; i < a.n(); i += every) marks[a.n() - 1 - i] = 1;
+        const Numbers expected = schur_complement(a, marks);
+        for (const auto& [mode, blocks] : {std::pair(1, 0), {2, 0}, {1, -70}, {2, -70}}) {
+            SCOPED_TRACE(testing::Message() << "every " << every << ", mode " << mode << ", blocks " << blocks);
+            SolverCaller solver;
+            solver.iparm[35] = mode, solver.iparm[36] = blocks;
+            solver.perm = marks;
+            solver.pass(a);
+            solver.x.assign(expected.size(), nan_value<Number>());
+            ASSERT_EQ(solver.call(12), 0);
+            EXPECT_LE(largest_difference(solver.x, expected), 1e-12);
+            solver.pass(right_sides(a));
+            EXPECT_EQ(solver.call(23), -1);
+            ASSERT_EQ(solver.call(33), mode == 2 ? 0 : -1);
+            EXPECT_TRUE(mode == 1 || residual(a, solver.x, solver.b) <= solver.tolerance());
+        }
+    }
+}
+
+// Rows and columns of very different sizes; an unsymmetric matrix also has its rows shuffled.
+TEST_P(EveryType, SolvesBadlyScaledSystems)
+{
+    const int type = GetParam();
+    const SparseMatrix good = type == -2 || type == 6 ? saddle_point_matrix(type, 20, 20) : grid_matrix(type, 20, 20);
+    const i64 n = good.n();
+    for (const bool single : {false, true}) {
+        std::mt19937 bits(5);
+        std::vector<double> left(n), right(n);
+        for (double& factor : left) factor = std::ldexp(1, (int(bits() % 61) - 30) * (single ? 1 : 10));
+        right = left;
+        std::vector<i64> row(n);
+        std::iota(row.begin(), row.end(), 0);
+        if (!passes_triangle(type)) std::ranges::shuffle(row, bits), std::ranges::shuffle(right, bits);
+
+        SparseMatrix bad{type, decltype(good.rows)(n)};
+        const Numbers good_b = right_sides(good);
+        Numbers b(n);
+        for (i64 i = 0; i < n; ++i) {
+            for (const auto& [j, value] : good.rows[i]) bad.rows[row[i]][j] = left[i] * value * right[j];
+            b[row[i]] = left[i] * good_b[i];
+        }
+        SolverCaller solver(single), reference(single);
+        solver.pass(bad), solver.pass(b);
+        ASSERT_EQ(solver.call(13), 0);
+        for (i64 j = 0; j < n; ++j) solver.x[j] *= right[j];
+        EXPECT_LE(residual(good, solver.x, good_b), 100 * solver.tolerance());
+        EXPECT_EQ(solver.iparm[13], 0);
+
+        // The shuffle costs no fill.
+        reference.pass(good);
+        ASSERT_EQ(reference.call(11), 0);
+        EXPECT_LE(solver.handle<i32>().symbolic.total_work, 1.3 * double(reference.handle<i32>().symbolic.total_work));
+    }
+}
+
+// The matching's own scaling would double from row to row.
+TEST(Entry, ScalingStaysInRangeAlongAChain)
+{
+    SparseMatrix a{11, decltype(a.rows)(3000)};
+    for (i64 i = 0; i < a.n(); ++i) {
+        a.set(i, i, 1);
+        if (i > 0) a.set(i - 1, i, 2);
+    }
+    Numbers x(a.n());
+    x[0] = x[3] = 1;
+    SolverCaller solver;
+    solver.pass(a), solver.pass(a.times(x));
+    ASSERT_EQ(solver.call(13), 0);
+    EXPECT_LE(largest_difference(solver.x, x), 1e-13);
+}
+
+i64 negative_eigenvalues(const SparseMatrix& matrix)
+{
+    const i64 n = matrix.n();
+    Numbers a = matrix.dense(), tau(n), work(64 * n);
+    std::vector<double> d(n), e(n);
+    i64 info = 0;
+    core::sytrd('L', n, a.data(), n, d.data(), e.data(), tau.data(), work.data(), i64(work.size()), &info);
+    core::sterf(n, d.data(), e.data(), &info);
+    return std::ranges::count_if(d, [](double value) { return value < 0; });
+}
+
+// Nothing is stored of the diagonal.
+SparseMatrix hollow_matrix(int type, i64 n, const Edges& edges)
+{
+    SparseMatrix a = matrix_on(type, n, edges);
+    for (i64 i = 0; i < n; ++i) a.rows[i].erase(i);
+    return a;
+}
+
+TEST(Entry, CountsTheSignsOfTheEigenvalues)
+{
+    Edges rings;  // of 3, 4, 5 and 6 vertices
+    for (i64 length = 3, first = 0; length <= 6; first += length++)
+        for (i64 k = 0; k < length; ++k) rings.emplace_back(first + k, first + (k + 1) % length);
+    for (const int type : {2, 4, -2, -4}) {
+        std::vector<SparseMatrix> matrices = {grid_matrix(type, 14, 13)};
+        if (type < 0)
+            matrices.insert(matrices.end(), {saddle_point_matrix(type, 14, 13), hollow_matrix(type, 18, rings),
+                                             hollow_matrix(type, 240, grid_edges(16, 15)),
+                                             hollow_matrix(type, 301, random_edges(301, 2500))});
+        for (const SparseMatrix& a : matrices) {
+            SCOPED_TRACE(testing::Message() << "type " << type << ", n " << a.n());
+            SolverCaller solver;
+            solver.pass(a), solver.pass(right_sides(a));
+            ASSERT_EQ(solver.call(13), 0);
+            const i64 negative = negative_eigenvalues(a);
+            EXPECT_EQ(solver.iparm[13], 0);
+            EXPECT_EQ(solver.iparm[21], a.n() - negative);
+            EXPECT_EQ(solver.iparm[22], negative);
+            EXPECT_LE(residual(a, solver.x, solver.b), 1e-10);
+        }
+    }
+}
+
+TEST_P(EveryType, TellsOfSingularMatrices)
+{
+    const int type = GetParam();
+    SparseMatrix a = grid_matrix(type, 20, 15);
+    constexpr i64 row = 123;
+    for (const auto& [j, value] : std::map(a.rows[row])) a.set(row, j, 0);
+    SolverCaller solver;
+    solver.pass(a);
+    if (passes_triangle(type) && !is_definite(type)) {
+        ASSERT_EQ(solver.call(12), 0);
+        EXPECT_EQ(solver.iparm[13], 1);
+        EXPECT_EQ(solver.iparm[21] + solver.iparm[22], type == 6 ? 0 : a.n() - 1);
+        return;
+    }
+    EXPECT_EQ(solver.call(12), VOK_PDS_SINGULAR);
+    EXPECT_EQ(solver.iparm[23], row + 1);
+    solver.pass(right_sides(a));
+    EXPECT_EQ(solver.call(33), -1);
+}
+
+TEST(Entry, AMatrixWithoutEntriesHasAllPivotsReplaced)
+{
+    for (const int type : {-2, 11}) {
+        const SparseMatrix zero{type, decltype(zero.rows)(5)};
+        SolverCaller solver;
+        solver.iparm[0] = 1;
+        solver.iparm[10] = 1, solver.iparm[12] = type < 0;
+        solver.pass(zero);
+        ASSERT_EQ(solver.call(12), 0);
+        EXPECT_EQ(solver.iparm[13], 5);
+    }
+}
+
+TEST(Entry, EmptySystemsAreNoError)
+{
+    SolverCaller solver;
+    solver.mtype = 11;
+    for (const i64 phase : {11, 22, 33, 13}) EXPECT_EQ(solver.call(phase), 0);
+    solver.pass(grid_matrix(11, 3, 3));
+    solver.nrhs = 0;
+    EXPECT_EQ(solver.call(13), 0);
+}
+
+TEST(Entry, WritesOnlyTheResultsToItsParameters)
+{
+    const SparseMatrix a = grid_matrix(-2, 5, 5);
+    SolverCaller solver;
+    solver.iparm.assign(64, 77);
+    for (const int place : {0, 4, 5, 11, 27, 30, 35, 36, 38, 59}) solver.iparm[place] = 0;
+    std::vector<i64> expected = solver.iparm;
+    expect_solved(solver, a);
+    for (const int place : {6, 13, 21, 22}) expected[place] = solver.iparm[place];
+    EXPECT_EQ(solver.iparm, expected);
+}
+
+struct Refusal {
+    const char* what;
+    i64 phase;
+    std::function<void(SolverCaller&)> spoil;
+};
+
+#define REFUSAL(phase, change)                                    \
+    Refusal                                                       \
+    {                                                             \
+#        change, phase, [](SolverCaller & c) { (void)c, change; } \
+    }
+
+TEST(Entry, RefusesBadArgumentsAndKeepsItsFactor)
+{
+    const Refusal refusals[] = {
+        REFUSAL(0, (void)0),
+        REFUSAL(21, (void)0),
+        REFUSAL(14, (void)0),
+        REFUSAL(334, (void)0),
+        REFUSAL(-11, (void)0),
+        REFUSAL(11, c.mtype = 5),
+        REFUSAL(11, c.n = -1),
+        REFUSAL(11, c.mnum = 0),
+        REFUSAL(22, c.mnum = 2),
+        REFUSAL(11, c.msglvl = 2),
+        REFUSAL(33, c.nrhs = -1),
+        REFUSAL(11, c.ia = {}),
+        REFUSAL(11, c.ja = {}),
+        REFUSAL(11, c.a = {}),
+        REFUSAL(22, c.a = {}),
+        REFUSAL(13, c.b = {}),
+        REFUSAL(33, c.x = {}),
+        REFUSAL(11, c.ia[0] = 0),
+        REFUSAL(11, c.ia[3] = 1000),
+        REFUSAL(22, c.ia[3] = 1000),
+        REFUSAL(11, c.ia.back() = -5),
+        REFUSAL(11, c.ja[1] = 0),
+        REFUSAL(11, c.ja[1] = c.n + 1),
+        REFUSAL(22, c.ja[1] = INT32_MIN),
+        REFUSAL(11, c.ja.back() = 1),
+        REFUSAL(22, c.ja[1] = c.n),
+        REFUSAL(11, c.a[4] = NAN),
+        REFUSAL(22, c.a.back() = -INFINITY),
+        REFUSAL(22, c.n -= 1),
+        REFUSAL(33, c.n = 0),
+        REFUSAL(33, c.mtype = 2),
+        REFUSAL(33, c.wide = true),
+        REFUSAL(11, c.iparm[4] = 1),
+        REFUSAL(11, c.iparm[27] = 2),
+        REFUSAL(33, c.iparm[11] = 3),
+        REFUSAL(11, (c.iparm[0] = 1, c.iparm[10] = 2)),
+        REFUSAL(22, (c.iparm[0] = 1, c.iparm[9] = -1)),
+        REFUSAL(11, c.iparm[36] = 1),
+        REFUSAL(11, (c.iparm[36] = 2, c.iparm[38] = 1)),
+        REFUSAL(33, c.iparm[30] = 1),
+        REFUSAL(11, c.iparm[35] = 1),
+        REFUSAL(11, (c.iparm[30] = 1, c.perm.assign(c.n, 0))),
+        REFUSAL(11, (c.iparm[30] = 1, c.perm.assign(c.n, 2))),
+        REFUSAL(11, (c.iparm[35] = 3, c.perm.assign(c.n, 1))),
+        REFUSAL(13, (c.iparm[35] = 2, c.perm.assign(c.n, 1))),
+        REFUSAL(11, (c.iparm[30] = c.iparm[38] = 1, c.perm.assign(c.n, 1))),
+    };
+    const SparseMatrix a = grid_matrix(-2, 6, 5);
+    SolverCaller good;
+    good.pass(a), good.pass(right_sides(a));
+    EXPECT_EQ(good.call(22), -1);
+    ASSERT_EQ(good.call(12), 0);
+    for (const Refusal& refusal : refusals) {
+        SolverCaller bad;
+        bad.pass(a), bad.pass(right_sides(a));
+        refusal.spoil(bad);
+        std::swap(bad.pt, good.pt);
+        EXPECT_EQ(bad.call(refusal.phase), -1) << "phase " << refusal.phase << ": " << refusal.what;
+        std::swap(bad.pt, good.pt);
+        good.pass(right_sides(a));
+        ASSERT_EQ(good.call(33), 0) << refusal.what;
+        ASSERT_LE(residual(a, good.x, good.b), good.tolerance()) << refusal.what;
+    }
+}
+
+TEST(Entry, RefusesNullScalarsAndReleasesWithoutThem)
+{
+    const i64 one = 1, zero = 0, type = 2, all = 13, release = -1, ia[] = {1, 2};
+    const double a = 4;
+    double b = 2, x = 0;
+    void* pt[64] = {};
+    i64 iparm[64] = {}, error = 0;
+    for (int missing = 0; missing <= 9; ++missing) {
+        const auto unless = [&](int k, auto* pointer) { return k == missing ? nullptr : pointer; };
+        vok_pds_vavoviv(unless(0, pt), unless(1, &one), unless(2, &one), unless(3, &type), unless(4, &all),
+                        unless(5, &one), &a, ia, &one, nullptr, unless(6, &one), unless(7, iparm), unless(8, &zero), &b,
+                        &x, &error);
+        EXPECT_EQ(error, missing < 9 ? -1 : 0) << missing;
+    }
+    EXPECT_EQ(x, 0.5);
+    vok_pds_vavoviv(pt, &one, &one, &type, &all, &one, &a, ia, &one, nullptr, &one, iparm, &zero, &b, &b, &error);
+    EXPECT_EQ(error, -1);
+    vok_pds_vavoviv(pt, 0, 0, 0, &release, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, &error);
+    EXPECT_EQ(error, 0);
+    EXPECT_EQ(std::ranges::count(pt, nullptr), 64);
+}
+
+// The sanitizers watch for leaks.
+TEST(Entry, ReportsEachFailingAllocation)
+{
+    SparseMatrix shuffled = grid_matrix(13, 16, 15);
+    std::ranges::reverse(shuffled.rows);
+    const std::tuple<SparseMatrix, int, i64> cases[] = {{saddle_point_matrix(-2, 16, 15), 0, 0},
+                                                        {shuffled, 0, 0},
+                                                        {grid_matrix(11, 6, 5, 1, 2), 36, -80},
+                                                        {grid_matrix(2, 6, 5), 30, 2}};
+    for (const auto& [a, place, value] : cases) {
+        SolverCaller solver;
+        solver.iparm[place] = value;
+        solver.perm.assign(a.n(), 0), solver.perm[3] = 1;
+        solver.pass(a);
+        Numbers b(a.n());
+        b[3] = 1;
+        solver.pass(b);
+        i64 error = VOK_PDS_NO_MEMORY;
+        for (i64 allowed = 0; error == VOK_PDS_NO_MEMORY; ++allowed) {
+            vok_core_test_fail_allocations_after(allowed);
+            error = solver.call(13);
+            vok_core_test_fail_allocations_after(-1);
+        }
+        ASSERT_EQ(error, 0);
+        EXPECT_LE(residual(a, solver.x, b), solver.tolerance());
+    }
+}
+
+TEST(Entry, AStopLosesOnlyThatFactor)
+{
+    const SparseMatrix a = grid_matrix(2, 12, 12, 12);
+    SolverCaller solver;
+    solver.maxfct = 2;
+    solver.pass(a), solver.pass(right_sides(a));
+    ASSERT_EQ(solver.call(12), 0);
+    solver.mnum = 2;
+    ASSERT_EQ(solver.call(22), 0);
+    vok_serv_set_progress([](i32, i32, const char*) { return 1; });
+    EXPECT_EQ(solver.call(23), VOK_PDS_STOPPED);
+    vok_serv_set_progress(nullptr);
+    EXPECT_EQ(solver.call(33), -1);
+    solver.mnum = 1;
+    ASSERT_EQ(solver.call(33), 0);
+    EXPECT_LE(residual(a, solver.x, solver.b), solver.tolerance());
+}
+
+TEST(Entry, ServesSeveralCallersAtOnce)
+{
+    std::vector<std::jthread> callers;
+    for (const int type : matrix_types)
+        callers.emplace_back([type] {
+            SolverCaller solver;
+            expect_solved(solver, grid_matrix(type, 14, 13, 12));
+        });
 }
 
 }  // namespace
