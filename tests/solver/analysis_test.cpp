@@ -181,7 +181,7 @@ TEST(Matching, HasTheLargestProductAndExponentsThatProveIt)
             sum += cost[i * n + matching.column_of[i]];
             for (i64 j = 0; j < n; ++j) {
                 const double slack = cost[i * n + j] - matching.exponents.row[i] - matching.exponents.column[j];
-                ASSERT_TRUE(j == matching.column_of[i] ? slack == 0 : slack >= 0);
+                ASSERT_TRUE(j == matching.column_of[i] ? std::abs(slack) < 1e-12 : slack > -1e-12);
             }
         }
         ASSERT_EQ(sum, least);

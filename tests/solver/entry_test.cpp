@@ -207,7 +207,7 @@ TEST_P(EveryType, SolvesBadlyScaledSystems)
         solver.pass(bad), solver.pass(b);
         ASSERT_EQ(solver.call(13), 0);
         for (i64 j = 0; j < n; ++j) solver.x[j] *= right[j];
-        EXPECT_LE(residual(good, solver.x, good_b), 100 * solver.tolerance());
+        EXPECT_LE(residual(good, solver.x, good_b), solver.tolerance());
         EXPECT_EQ(solver.iparm[13], 0);
 
         // The shuffle costs no fill.

@@ -53,6 +53,38 @@ template <class I> Exponents equilibrate(const Costs<I>& a)
     return e;
 }
 
+// Exponents for the columns with which, given the best ones for the rows, the costs have the least sum of squares.
+// Whatever factors the rows and columns came with are undone. Conjugate gradients, as Curtis and Reid proposed.
+template <class I> Array<double> least_squares_columns(const Costs<I>& a)
+{
+    constexpr int most_steps = 200;
+    constexpr double square_error_of_a_column = 1e-3;
+    const i64 n = a.pattern.n;
+    Array<double> x(n, 0.0), count(n, 0.0), residual(n, 0.0), direction(n, 0.0), image(n);
+    // Adds to each column by how much the values of its entries exceed the means of their rows.
+    const auto add_deviations = [&](const auto& value_of, Array<double>& sums) {
+        for (i64 i = 0; i < n; ++i) {
+            double sum = 0, entries = 0;
+            a.for_row(i, [&](I j, double cost) { sum += value_of(j, cost), ++entries; });
+            a.for_row(i, [&, mean = sum / entries](I j, double cost) { sums[j] += value_of(j, cost) - mean; });
+        }
+    };
+    for (i64 i = 0; i < n; ++i) a.for_row(i, [&](I j, double) { ++count[j]; });
+    for (double& entries : count) entries = std::max(entries, 1.0);
+    add_deviations([](I, double cost) { return cost; }, residual);
+    double error = INFINITY;
+    for (int step = 0; step < most_steps; ++step) {
+        const double before = std::exchange(error, 0);
+        for (i64 j = 0; j < n; ++j) error += residual[j] * residual[j] / count[j];
+        if (error <= square_error_of_a_column * double(n)) break;
+        for (i64 j = 0; j < n; ++j) direction[j] = residual[j] / count[j] + error / before * direction[j], image[j] = 0;
+        add_deviations([&](I j, double) { return direction[j]; }, image);
+        const double length = error / std::inner_product(image.begin(), image.end(), direction.begin(), 0.0);
+        for (i64 j = 0; j < n; ++j) x[j] += length * direction[j], residual[j] -= length * image[j];
+    }
+    return x;
+}
+
 // The matching of rows to columns with the largest product, by shortest augmenting paths. The dual variables are the
 // exponents: no entry costs less than those of its row and column together, and matched ones cost just that. Where
 // there is no full matching, as many rows as possible are matched and the exponents mean nothing.
@@ -61,12 +93,15 @@ public:
     Array<I> column_of, row_of;  // -1 if unmatched
     Exponents exponents;
 
-    explicit Matching(const Costs<I>& a)
-        : column_of(a.pattern.n, -1), row_of(a.pattern.n, -1), exponents{}, a(a), n(a.pattern.n)
+    explicit Matching(const Costs<I>& a) : a(a), n(a.pattern.n)
     {
-        start_exponents();
-        for (i64 i = 0; i < n; ++i) match_cheaply(i, true);
-        for (i64 i = 0; i < n; ++i) match_cheaply(i, false);
+        // Many exponents fit a matching, and the search stops at the first: if it has far to go, they make the scaled
+        // matrix as ill-conditioned as they can. So it starts from the matrix as it is only if that is nearly as good.
+        start_from(highest_exponents(Array<double>(n, 0.0)));
+        if (first_unmatched_row() >= 0) {
+            Exponents evened = highest_exponents(least_squares_columns(a));
+            if (sum_of(evened) > sum_of(exponents) + least_gain_of_a_row * double(n)) start_from(std::move(evened));
+        }
         for (i64 i = 0; i < n; ++i)
             if (column_of[i] < 0) augment(I(i));
     }
@@ -79,6 +114,7 @@ public:
     }
 
 private:
+    static constexpr double least_gain_of_a_row = 0.05;
     static constexpr double settled = -1;  // as a distance: no path can improve on it
 
     double slack(i64 i, i64 j, double cost) const
@@ -86,14 +122,32 @@ private:
         return std::max(cost - exponents.row[i] - exponents.column[j], 0.0);
     }
 
-    void start_exponents()
+    // The highest for the rows that the given ones of the columns allow, and then the highest for the columns.
+    Exponents highest_exponents(const Array<double>& given) const
     {
-        exponents = {Array<double>(n, INFINITY), Array<double>(n, INFINITY)};
-        auto& [row, column] = exponents;
+        Exponents e{Array<double>(n, INFINITY), Array<double>(n, INFINITY)};
         for (i64 i = 0; i < n; ++i) {
-            a.for_row(i, [&](I, double cost) { row[i] = std::min(row[i], cost); });
-            a.for_row(i, [&](I j, double cost) { column[j] = std::min(column[j], cost - row[i]); });
+            a.for_row(i, [&](I j, double cost) { e.row[i] = std::min(e.row[i], cost - given[j]); });
+            a.for_row(i, [&](I j, double cost) { e.column[j] = std::min(e.column[j], cost - e.row[i]); });
         }
+        return e;
+    }
+
+    // A lower bound of the matching's cost; the search raises it until they meet.
+    double sum_of(const Exponents& e) const
+    {
+        double sum = 0;
+        for (i64 i = 0; i < n; ++i)
+            for (const double exponent : {e.row[i], e.column[i]}) sum += exponent != INFINITY ? exponent : 0;
+        return sum;
+    }
+
+    void start_from(Exponents start)
+    {
+        exponents = std::move(start);
+        column_of.assign(n, -1), row_of.assign(n, -1);
+        for (i64 i = 0; i < n; ++i) match_cheaply(i, true);
+        for (i64 i = 0; i < n; ++i) match_cheaply(i, false);
     }
 
     // Among equals the diagonal goes first: it keeps what symmetry the pattern has.
