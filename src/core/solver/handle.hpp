@@ -85,12 +85,15 @@ struct Record {
     static void operator delete(void* block) { vok_serv_free(block); }
 };
 
+template <class I> class AnalysisPartners;
+
 // All that doesn't depend on the values. Outside of `symbolic`, numbers count from 0.
 template <class I> struct Handle : Record {
     MemoryAccount memory;
     i64 step_threads = 1;  // cuts loops into chunks; no result depends on it
     i64 message_level = 0;
     i32 rank = 0;  // among the processes that share the problem; the caller's vectors are those of rank 0
+    AnalysisPartners<I>* partners = nullptr;  // on the root of a cluster; see partners.hpp
     i64 matrix_type = 0;
     std::array<I, parameter::count> iparm{};  // of the running call, with defaults and the analysis's choices put in
 

@@ -1,4 +1,6 @@
 // The entry of the direct solver: it checks a call, keeps the state behind `pt`, and runs the phases.
+#include "layer/solver/entry.hpp"
+
 #include <vok/solver.h>
 
 #include <cstdio>
@@ -7,31 +9,11 @@
 #include "layer/solver/analysis/analysis.hpp"
 #include "layer/solver/analysis/matrix_copy.hpp"
 #include "layer/solver/factor/phase_driver.hpp"
-#include "layer/solver/parameters.hpp"
 #include "layer/solver/solve/phases.hpp"
 
 namespace vok::solver {
 
 namespace {
-
-constexpr i64 words_of_pt = 64;
-
-// The arguments as the caller passed them.
-template <class I> struct Call {
-    void** pt;
-    const I *maxfct, *mnum, *mtype, *phase, *n;
-    const void* a;
-    const I *ia, *ja, *perm, *nrhs;
-    I* iparm;
-    const I* msglvl;
-    void *b, *x;
-};
-
-void release(void** pt)
-{
-    delete static_cast<Record*>(pt[0]);
-    std::fill_n(pt, words_of_pt, nullptr);
-}
 
 // Scales the values for a factorization, where there is a scaling, and returns the largest of them.
 template <class T, class I> Real<T> scale_values(const Solver<T, I>& solver, const Array<T>& values, Array<T>& scaled)
@@ -63,8 +45,9 @@ public:
     {
     }
 
-    i32 go()
+    i32 go(AnalysisPartners<I>* with)
     {
+        partners = with;
         i32 error = status::ok;
         if (phases.analyse) error = timed("analysis", &Run::analysis);
         if (error != status::ok) return error;
@@ -102,6 +85,7 @@ private:
         auto fresh = std::make_unique<Solver<T, I>>();
         fresh->matrix_type = *call.mtype;
         fresh->iparm = iparm;
+        fresh->partners = partners;
         if (asks_for_marks(iparm)) fresh->row_select = call.perm;
         if (!copy_pattern(callers_pattern(), !fresh->kind().has_upper(), fresh->start, fresh->column))
             return status::bad_argument;
@@ -138,13 +122,15 @@ private:
         slot.valid = slot.loaded = false;
         solver->slot_of_entries = -1;
         slot.values = std::move(values);
-        size_factor(slot);
+        if (!solver->partners) size_factor(slot);
 
         const Real<T> largest = scale_values(*solver, slot.values, solver->scaled_values);
         solver->entries = {solver->scaling.empty() ? slot.values.data() : solver->scaled_values.data()};
         solver->slot_of_entries = solver->slot_in_use;
         solver->pivot_threshold = pivot_threshold(largest, iparm[parameter::small_pivots]);
-        const i32 error = factor_phase(*solver, iparm[parameter::schur] != 0 ? static_cast<T*>(call.x) : nullptr);
+        const i32 error = solver->partners
+                              ? Partners<T, I>::of(*solver).factor(*solver)
+                              : factor_phase(*solver, iparm[parameter::schur] != 0 ? static_cast<T*>(call.x) : nullptr);
         if (error == status::singular)
             call.iparm[parameter::failing_row] =
                 slot.failing_row >= 0 ? solver->symbolic.perm[slot.failing_row] + 1 : 0;
@@ -174,15 +160,9 @@ private:
     const Phases phases;
     const Parameters<I>& iparm;
     Solver<T, I>* solver;
+    AnalysisPartners<I>* partners = nullptr;
     Array<T> values;
 };
-
-template <class I> bool has_sound_scalars(const Call<I>& call, Phases phases)
-{
-    const I mnum = *call.mnum, msglvl = *call.msglvl;
-    return is_matrix_type(*call.mtype) && *call.n >= 0 && mnum >= 1 && mnum <= *call.maxfct &&
-           (msglvl == 0 || msglvl == 1) && (!phases.solve || (call.nrhs && *call.nrhs >= 0));
-}
 
 // Whether the arrays that the phases need are there, and go with the parameters.
 template <class I> bool has_arrays(const Call<I>& call, Phases phases, const Parameters<I>& iparm)
@@ -209,14 +189,14 @@ template <class I> i32 run_empty(const Call<I>& call, Phases phases)
     return status::ok;
 }
 
-template <class I> i32 enter(const Call<I>& call)
+}  // namespace
+
+template <class I> i32 enter(const Call<I>& call, AnalysisPartners<I>* partners)
 try {
     if (!call.pt || !call.phase) return status::bad_argument;
     if (*call.phase == VOK_PDS_RELEASE) return release(call.pt), status::ok;
-    if (!call.maxfct || !call.mnum || !call.mtype || !call.n || !call.iparm || !call.msglvl)
-        return status::bad_argument;
-    const Phases phases = phases_of(*call.phase);
-    if (!phases.any() || !has_sound_scalars(call, phases)) return status::bad_argument;
+    const Phases phases = phases_of(call);
+    if (!phases.any()) return status::bad_argument;
     if (*call.n == 0) return run_empty(call, phases);
 
     // Null also if it was made with the other index width.
@@ -227,7 +207,7 @@ try {
     if (!settle_parameters(call.iparm, *call.mtype, phases, analysed, iparm) || !has_arrays(call, phases, iparm))
         return status::bad_argument;
 
-    const auto run = [&]<class T>(T) { return Run<T, I>{call, phases, iparm, analysed}.go(); };
+    const auto run = [&]<class T>(T) { return Run<T, I>{call, phases, iparm, analysed}.go(partners); };
     const bool single = iparm[parameter::single_precision] == 1;
     if (is_complex_type(*call.mtype)) return single ? run(std::complex<float>()) : run(std::complex<double>());
     return single ? run(float()) : run(double());
@@ -237,7 +217,8 @@ try {
     return status::no_memory;
 }
 
-}  // namespace
+template i32 enter(const Call<i32>&, AnalysisPartners<i32>*);
+template i32 enter(const Call<i64>&, AnalysisPartners<i64>*);
 
 }  // namespace vok::solver
 

@@ -5,6 +5,7 @@
 
 #include "core/solver/analysis/row_lists.hpp"
 #include "core/solver/analysis/tree_split.hpp"
+#include "core/solver/partners.hpp"
 #include "layer/solver/analysis/slices.hpp"
 
 namespace vok::solver {
@@ -61,6 +62,7 @@ private:
 
     Array<I> column_counts(const Array<I>& parent) const
     {
+        if (h.partners) return h.partners->column_counts(graph(), parent);
         ColumnCounter<I> counter(graph(), parent);
         for_slices(h.n, 4 * i64(h.adjncy.size()), [&](i64 first, i64 end) { counter.add_rows(first, end); });
         return std::move(counter).sum_up();
@@ -77,6 +79,7 @@ private:
 
     i64 leaves_for(const Partition<I>& partition) const
     {
+        if (h.partners) return h.partners->leaves();
         double entries = 0;
         for (const Supernode<I>& s : partition.supernodes)
             entries += s.entries() * std::pow(double(s.columns) / double(s.nodes), 2);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <cstring>
 
 #include "core/solver/factor.hpp"
 
@@ -28,7 +29,10 @@ template <class I> i64 total_work(const Structure<I>& structure, i64 end = INT64
 class Progress {
 public:
     // With `prints`, percentages also go to standard output as they grow.
-    explicit Progress(i64 total, bool prints = false) : total_(std::max<i64>(total, 1)), prints_(prints) {}
+    explicit Progress(i64 total, bool prints = false, const char* text = "Vavoviv: factorization phase")
+        : total_(std::max<i64>(total, 1)), prints_(prints), text_(text)
+    {
+    }
 
     // Threads should gather so much work before they report it: they all write to one counter.
     i64 grain() const { return total_ / 1024; }
@@ -45,8 +49,7 @@ public:
     {
         const i32 number = i32(thread);
         if (prints_) print(percent);
-        static constexpr char text[] = "Vavoviv: factorization phase";
-        return vok_serv_progress(&number, &percent, text, sizeof text) == 0;
+        return vok_serv_progress(&number, &percent, text_, i32(std::strlen(text_) + 1)) == 0;
     }
 
     ~Progress()
@@ -68,6 +71,7 @@ private:
 
     const i64 total_;
     const bool prints_;
+    const char* const text_;
     std::atomic<i64> done_ = 0;
     i32 print_lock_ = 0, printed_ = -1;
 };

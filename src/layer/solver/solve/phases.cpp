@@ -2,6 +2,7 @@
 
 #include <vok/service.h>
 
+#include "core/solver/partners.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
 #include "layer/solver/solve/refinement.hpp"
 #include "layer/solver/solve/runners.hpp"
@@ -19,6 +20,8 @@ i32 solve_with_factor(Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& 
     return status_of([&] {
         const Symbolic<I>& symbolic = solver.symbolic;
         const i64 n = symbolic.order();
+        if (solver.partners)
+            return Partners<T, I>::of(solver).solve(solver, plan, ends, {b, columns, n}, {x, columns, n});
         if (solver.on_disk()) {
             solve_on_disk(solver, plan, ends, {b, columns, n}, {x, columns, n});
             return status::ok;

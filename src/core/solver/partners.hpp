@@ -1,0 +1,35 @@
+// The other processes of a cluster, as the one that has the analysis sees them. Where a handle has partners, these
+// steps are theirs, and so is the factor. Only the thread that called the entry turns to them.
+#pragma once
+
+#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/handle.hpp"
+#include "core/solver/row_map.hpp"
+
+namespace vok::solver {
+
+template <class I> class AnalysisPartners {
+public:
+    // Of the tree table.
+    virtual i64 leaves() const = 0;
+    // The lengths of L's columns; throws bad_alloc.
+    virtual Array<I> column_counts(const OrderedGraph<I>& graph, const Array<I>& parent) = 0;
+
+protected:
+    ~AnalysisPartners() = default;
+};
+
+// Both return a status, and work on the slot in use.
+template <class T, class I> class Partners : public AnalysisPartners<I> {
+public:
+    virtual i32 factor(Solver<T, I>& solver) = 0;
+    virtual i32 solve(const Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& ends, Vectors<const T> b,
+                      Vectors<T> x) = 0;
+
+    static Partners& of(const Solver<T, I>& solver) { return static_cast<Partners&>(*solver.partners); }
+
+protected:
+    ~Partners() = default;
+};
+
+}  // namespace vok::solver

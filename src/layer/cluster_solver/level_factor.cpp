@@ -1,0 +1,290 @@
+#include "layer/cluster_solver/level_factor.hpp"
+
+#include <optional>
+
+#include "common/instances.hpp"
+
+namespace vok::cluster {
+namespace {
+
+using solver::Outcome;
+
+// A rank that has failed, or has heard of a failure, computes no more but keeps to the messages.
+template <class T, class I> class LevelFactorization {
+public:
+    LevelFactorization(const Communicator& ranks, const LevelJob<T, I>& job, solver::Pass pass)
+        : ranks_(ranks),
+          job_(job),
+          factor_(job.factor),
+          structure_(factor_.structure),
+          pass_(pass),
+          levels_(pass.second ? factor_.levels.last(1) : factor_.levels)
+    {
+    }
+
+    Outcome run()
+    {
+        attempt([&] { reserve(); });
+        if (ranks_.agree(halted_) != 0) return {Outcome::no_memory};
+        for (const Level& level : levels_) {
+            if (!level.shared()) {
+                factor_part(level);
+                continue;
+            }
+            if (!pass_.second) sum_updates(level);
+            for (i32 member = 0; member < level.group.rank(); ++member) apply_part_of(level, member);
+            factor_part(level);
+        }
+        return outcome_of_all();
+    }
+
+private:
+    void attempt(FunctionRef<void()> work)
+    {
+        if (!halted_ && status_of_failures(work) != 0) halt({Outcome::no_memory});
+    }
+    void halt(const Outcome& reason) { outcome_ += reason, halted_ = true; }
+
+    i64 values_in(const Shape& shape) const
+    {
+        return shape.width * (shape.height + (factor_.kind.has_upper() ? shape.below() : 0));
+    }
+
+    // The supernodes from `first` on whose updates are summed together.
+    Range batch_from(const Level& level, i64 first) const
+    {
+        Range batch{first, first + 1};
+        for (i64 values = values_in(structure_.shape(first)); batch.end < level.node.end; ++batch.end)
+            if ((values += values_in(structure_.shape(batch.end))) > job_.batch_values) break;
+        return batch;
+    }
+
+    void reserve()
+    {
+        i64 largest = 0, widest = 0, outgoing = 0, own_work = 0, supernodes = 0;
+        for (const Level& level : levels_) {
+            for (i64 s = level.own().first; s < level.own().end; ++s) own_work += solver::work_of(structure_, s);
+            for (i64 first = level.node.first; level.shared() && first < level.node.end;) {
+                const Range batch = batch_from(level, first);
+                i64 values = 0;
+                for (i64 s = batch.first; s < batch.end; ++s) {
+                    const Shape shape = structure_.shape(s);
+                    largest = std::max(largest, values_in(shape));
+                    widest = std::max(widest, shape.width);
+                    if (!level.own().contains(s) && level.number > 0) values += values_in(shape);
+                }
+                outgoing = std::max(outgoing, values);
+                supernodes = std::max(supernodes, batch.size());
+                first = batch.end;
+            }
+        }
+        incoming_.resize(largest);
+        incoming_piv_.resize(widest);
+        outgoing_.resize(outgoing);
+        outgoing_start_.resize(supernodes + 1);
+        step_.emplace(factor_.kind, structure_);
+        if (ranks_.is_root())
+            progress_.emplace(own_work, job_.prints_progress, "Vavoviv for Clusters: factorization phase");
+    }
+
+    Panel<T, I> panel_in(T* values, i64 s)
+    {
+        const Shape shape = structure_.shape(s);
+        return {shape.width, shape.height, values, values + shape.width * shape.height, incoming_piv_.data()};
+    }
+
+    // Aims at an own supernode; if this is the first time, it gets its entries.
+    Panel<T, I> take(i64 s, bool first_time)
+    {
+        const Panel<T, I> panel = factor_.panels.to_change(s);
+        step_->aim(s, panel, structure_.list(s));
+        if (first_time && !pass_.second) job_.load(s, *step_);
+        return panel;
+    }
+
+    // Subtracts from the target s what its sources contribute, as far as they are wanted and this rank's.
+    template <class Wanted> void subtract_own_sources(i64 s, const Wanted& wanted)
+    {
+        for (i64 slot = job_.links.start[s], end = job_.links.end(s); slot < end; ++slot) {
+            const i64 k = job_.links.source[slot] - 1, nodes = job_.links.rows[slot];
+            if (k >= 0 && nodes > 0 && pass_.applies(k) && wanted(k)) subtract(k, factor_.panels.to_read(k), nodes);
+        }
+    }
+    void subtract(i64 k, const Panel<T, I>& source, i64 nodes)
+    {
+        step_->subtract(solver::source_in(factor_.kind, structure_, source, structure_.list(k).last(nodes)));
+    }
+
+    void sum_updates(const Level& level)
+    {
+        for (i64 first = level.node.first; first < level.node.end;) {
+            const Range batch = batch_from(level, first);
+            attempt([&] { compute_updates(level, batch); });
+            if (level.group.agree(halted_) != 0) return void(halted_ = true);
+            if (level.number > 0) exchange_updates(level, batch);
+            first = batch.end;
+        }
+    }
+
+    // All are computed before any is sent: a rank's lower levels reach some owners far more than others.
+    void compute_updates(const Level& level, Range batch)
+    {
+        const auto is_own_below = [below = factor_.levels.first(level.number)](i64 k) {
+            return std::ranges::any_of(below, [&](const Level& lower) { return lower.own().contains(k); });
+        };
+        outgoing_start_[0] = 0;
+        for (i64 s = batch.first; s < batch.end; ++s) {
+            const bool own = level.own().contains(s), sent = !own && level.number > 0;
+            const i64 start = outgoing_start_[s - batch.first];
+            outgoing_start_[s - batch.first + 1] = start + (sent ? values_in(structure_.shape(s)) : 0);
+            if (own) take(s, true);
+            if (sent) step_->aim(s, panel_in(&outgoing_[start], s), structure_.list(s)), step_->clear();
+            if (own || sent) subtract_own_sources(s, is_own_below);
+            if (own) factor_.panels.put_back(s);
+        }
+    }
+
+    // In round k, every member gets the updates for its k-th supernode of the batch.
+    void exchange_updates(const Level& level, Range batch)
+    {
+        const Range own = level.own().within(batch);
+        i64 rounds = 0;
+        for (const Range part : level.parts) rounds = std::max(rounds, part.within(batch).size());
+        for (i64 k = 0; k < rounds; ++k) {
+            const bool gets = k < own.size();
+            const Panel<T, I> target = gets ? factor_.panels.to_change(own.first + k) : Panel<T, I>{};
+            const i64 lower = target.height * target.width,
+                      count = gets ? values_in(structure_.shape(own.first + k)) : 0;
+            level.group.for_partners([&](i32 to, i32 from) {
+                if (to == level.group.rank()) return;
+                const Range theirs = level.parts[to].within(batch);
+                const i64* const start = &outgoing_start_[k < theirs.size() ? theirs.first + k - batch.first : 0];
+                level.group.exchange(outgoing_.data() + start[0], k < theirs.size() ? start[1] - start[0] : 0, to,
+                                     incoming_.data(), count, from);
+                add(incoming_.data(), lower, target.lower);
+                add(incoming_.data() + lower, count - lower, target.upper);
+            });
+            if (gets) factor_.panels.put_back(own.first + k);
+        }
+    }
+
+    static void add(const T* __restrict values, i64 count, T* __restrict sums)
+    {
+        for (i64 i = 0; i < count; ++i) sums[i] += values[i];
+    }
+
+    // The end of the list of s from its first node in these supernodes on; empty if it has none there.
+    std::span<const I> list_from(i64 s, Range targets) const
+    {
+        if (targets.empty()) return {};
+        const std::span<const I> list = structure_.list_below(s);
+        const auto first = std::ranges::upper_bound(list, structure_.first_node(targets.first));
+        return {first, first != list.end() && *first <= structure_.first_node(targets.end) ? list.end() : first};
+    }
+
+    bool is_factored(i64 s) const { return pass_.takes(s) && pass_.factors(s); }
+
+    // What a member that holds `part` gets of supernode s: a word that says whether it was factored, and if so the
+    // arrays that updates read.
+    bool is_sent(i64 s, Range part) const { return is_factored(s) && !list_from(s, part).empty(); }
+    template <class Move> void for_arrays(const Panel<T, I>& panel, const Move& move) const
+    {
+        move(panel.lower, panel.height * panel.width);
+        if (factor_.kind.has_upper()) move(panel.upper, panel.below() * panel.width);
+        if (factor_.kind.method == solver::Method::bunch_kaufman) move(panel.piv, panel.width);
+    }
+
+    void apply_part_of(const Level& level, i32 member)
+    {
+        for (i64 s = level.parts[member].first; s < level.parts[member].end; ++s) {
+            if (!is_sent(s, level.own())) continue;
+            i32 factored;
+            level.group.receive(&factored, 1, member);
+            if (!factored) {
+                halted_ = true;
+                continue;
+            }
+            const Panel<T, I> source = panel_in(incoming_.data(), s);
+            for_arrays(source, [&](auto* data, i64 count) { level.group.receive(data, count, member); });
+            attempt([&] { update_with(s, source, level.own()); });
+        }
+    }
+
+    void update_with(i64 s, const Panel<T, I>& source, Range targets)
+    {
+        for (std::span<const I> nodes; !(nodes = list_from(s, targets)).empty(); ++targets.first) {
+            while (nodes[0] > structure_.first_node(targets.first + 1)) ++targets.first;
+            take(targets.first, false);
+            subtract(s, source, std::ssize(nodes));
+            factor_.panels.put_back(targets.first);
+        }
+    }
+
+    void factor_part(const Level& level)
+    {
+        static constexpr i32 words[] = {false, true};
+        Outbox outbox(level.group);
+        for (i64 s = level.own().first; s < level.own().end; ++s) {
+            Panel<T, I> panel;
+            if (pass_.takes(s)) attempt([&] { panel = factor_supernode(level, s, outbox); });
+            for (i32 member = level.group.rank() + 1; member < level.group.size(); ++member) {
+                if (!is_sent(s, level.parts[member])) continue;
+                outbox.send(&words[!halted_], 1, member);
+                if (!halted_) for_arrays(panel, [&](auto* data, i64 count) { outbox.send(data, count, member); });
+            }
+            if (!factor_.panels.in_memory()) outbox.empty();
+        }
+    }
+
+    Panel<T, I> factor_supernode(const Level& level, i64 s, Outbox& outbox)
+    {
+        const Panel<T, I> panel = take(s, !level.shared());
+        const i64 first_source = level.shared() ? level.own().first : 0;
+        subtract_own_sources(s, [&](i64 k) { return outbox.nudge(), k >= first_source; });
+        if (const i64 column = pass_.factors(s) ? step_->factor(job_.threshold, outcome_.counts) : 0)
+            halt({Outcome::bad_pivot, factor_.first_row(s) + column - 1});
+        factor_.panels.put_back(s);
+        if (progress_ && !progress_->advance(solver::work_of(structure_, s))) halt({Outcome::stopped});
+        return panel;
+    }
+
+    Outcome outcome_of_all() const
+    {
+        i64 counts[] = {outcome_.counts.replaced, outcome_.counts.positive, outcome_.counts.negative};
+        ranks_.sum_everywhere(counts, std::size(counts));
+        Outcome all{Outcome::Ending(ranks_.agree(outcome_.ending)), -1, {counts[0], counts[1], counts[2]}};
+        if (all.ok()) return all;
+        const i64 row = ranks_.minimum(outcome_.ending == Outcome::bad_pivot ? outcome_.failed_row : INT64_MAX);
+        if (row < INT64_MAX) all.ending = Outcome::bad_pivot, all.failed_row = row;
+        return all;
+    }
+
+    const Communicator& ranks_;
+    const LevelJob<T, I>& job_;
+    const LocalFactor<T, I>& factor_;
+    const Structure<I>& structure_;
+    const solver::Pass pass_;
+    const std::span<const Level> levels_;
+
+    std::optional<solver::SupernodeStep<T, I>> step_;
+    std::optional<solver::Progress> progress_;  // the root's, of its own work
+    Array<T> incoming_, outgoing_;
+    Array<I> incoming_piv_;
+    Array<i64> outgoing_start_;  // for each supernode of a batch
+
+    Outcome outcome_;
+    bool halted_ = false;
+};
+
+}  // namespace
+
+template <class T, class I>
+Outcome factor_levels(const Communicator& ranks, const LevelJob<T, I>& job, solver::Pass pass)
+{
+    return LevelFactorization<T, I>(ranks, job, pass).run();
+}
+
+#define VOK_COMPILE(T, I) template Outcome factor_levels(const Communicator&, const LevelJob<T, I>&, solver::Pass);
+VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+
+}  // namespace vok::cluster
