@@ -53,7 +53,7 @@ TYPED_TEST(Relax, UnpreparedStepsFollowTheDescriptorAndLeaveTheMatrixAlone)
     System system = random_pattern(70, 70, 6);
     system.give_values(is_complex<T>);
     for (const bool tidy : {true, false}) {
-        const Stored<T, typename TypeParam::Index> a(system, tidy);
+        const SystemHandle<T, typename TypeParam::Index> a(system, tidy);
         const auto columns = a.columns;
         for (i32 type = VOK_SPARSE_GENERAL; type <= VOK_SPARSE_BLOCK_DIAGONAL; ++type)
             for (const i32 fill : {lower, upper, full})
@@ -78,7 +78,7 @@ TYPED_TEST(Relax, PreparedStepsRunOnEveryLayout)
                 for (const uint32_t family : {narrow_family, wide_family}) {
                     SCOPED_TRACE(testing::Message() << sample.name << ", " << threads << " threads, family " << family);
                     const ThreadCap cap(threads);
-                    const Stored<T, I> a(sample.system, threads != 3, family);
+                    const SystemHandle<T, I> a(sample.system, threads != 3, family);
                     api::set_symgs_hint(a.get(), as_is, descr, I(1));
                     ASSERT_EQ(api::optimize(a.get()), 0);
                     ASSERT_TRUE(a.analysis(fill));
@@ -102,7 +102,7 @@ TYPED_TEST(Relax, ColumnsBeyondTheRowsAreOnlyScaled)
     system.rows.resize(48 * 18 * 10 - 5);
     system.give_values(is_complex<T>);
     const Steps<T> steps(system);
-    const Stored<T, I> a(system, false);
+    const SystemHandle<T, I> a(system, false);
     steps.expect_of(a.get(), both_triangles);
     api::set_symgs_hint(a.get(), as_is, both_triangles, I(many_calls));
     ASSERT_EQ(api::optimize(a.get()), 0);
@@ -120,7 +120,7 @@ TYPED_TEST(Relax, SorSweepsForward)
         system = system.as(as_is, {symmetric, upper, non_unit});
         system.rows.resize(size_t(rows));
         const ExactVector b = random_vector<T>(rows, 2), start = random_vector<T>(80, 3);
-        const Stored<T, I> a(system, false);
+        const SystemHandle<T, I> a(system, false);
         const T omega = value<T>(1.25, 0.25);
         for (const bool prepared : {false, true})
             for (const Descr descr : {Descr{VOK_SPARSE_GENERAL, full, unit}, unit_symmetric}) {
@@ -139,13 +139,66 @@ TYPED_TEST(Relax, SorSweepsForward)
     }
 }
 
+// The arrays are spoilt once the handle has its slices: only a product that reads these is right.
+TYPED_TEST(Relax, ProductsReadTheSlices)
+{
+    using T = typename TypeParam::Value;
+    using I = typename TypeParam::Index;
+    constexpr Descr triangle_below{VOK_SPARSE_TRIANGULAR, lower, non_unit},
+        triangle_above{VOK_SPARSE_TRIANGULAR, upper, non_unit};
+    constexpr Descr stored_below{symmetric, lower, non_unit};
+    const struct {
+        i32 operation;
+        Descr descr;
+        Real<T> alpha, beta;
+        bool from_slices;
+    } cases[] = {{as_is, both_triangles, 1, 0, true},
+                 {as_is, unit_symmetric, 1, 0, true},
+                 {as_is, stored_below, 1, 0, true},
+                 {as_is, triangle_below, 1, 1, true},
+                 {as_is, triangle_above, 1, 0, true},
+                 {as_is, triangle_below, 1, 0, false},
+                 {as_is, triangle_above, 1, 1, false},
+                 {as_is, both_triangles, 2, 0, false},
+                 {as_is, {VOK_SPARSE_HERMITIAN, lower, non_unit}, 1, 0, false},
+                 {as_is, {symmetric, lower, unit}, 1, 0, true},
+                 {VOK_SPARSE_TRANSPOSE, triangle_above, 1, 0, false}};
+    System system = ragged_grid();
+    system.give_values(is_complex<T>);
+    const ExactVector x = random_vector<T>(system.size(), 2), start = random_vector<T>(system.size(), 3);
+    for (const uint32_t family : {narrow_family, wide_family})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(&c - cases);
+            SystemHandle<T, I> a(system, true, family);
+            for (const Descr& descr :
+                 {both_triangles, c.descr.type == VOK_SPARSE_TRIANGULAR ? both_triangles : c.descr, stored_below})
+                for (const i32 operation : {as_is, c.operation})
+                    api::set_symgs_hint(a.get(), operation, descr, I(many_calls));
+            ASSERT_EQ(api::optimize(a.get()), 0);
+            if (c.from_slices) std::ranges::fill(a.values, nan_value<T>());
+            ExactVector expected = system.as(c.operation, c.descr).times(Exact(c.alpha) * x);
+            Exact sum = 0;
+            for (size_t i = 0; i < x.size(); ++i) sum += std::conj(x[i]) * (expected[i] += Exact(c.beta) * start[i]);
+            std::vector<T> y = c.beta ? rounded<T>(start) : spoilt<T>(system.size()), fused = y;
+            T dot = nan_value<T>();
+            ASSERT_EQ(api::mv(as<T>, c.operation, c.alpha, a.get(), c.descr, rounded<T>(x).data(), c.beta, y.data()),
+                      0);
+            ASSERT_EQ(api::dotmv(as<T>, c.operation, c.alpha, a.get(), c.descr, rounded<T>(x).data(), c.beta,
+                                 fused.data(), &dot),
+                      0);
+            expect_exact(y, expected);
+            expect_exact(fused, expected);
+            EXPECT_LE(std::abs(Exact(dot) - sum), tolerance<T>(30) * std::abs(sum));
+        }
+}
+
 // One handle for all that a preconditioned iteration does. Its unsorted rows are sorted on the way.
 TEST(RelaxHints, ShareTheFullMatrixAndItsAnalysis)
 {
     System system = ragged_grid();
     system.give_values(false);
     const Descr descr{symmetric, lower, non_unit}, triangle{VOK_SPARSE_TRIANGULAR, lower, non_unit};
-    const Stored<double, i32> a(system, false);
+    const SystemHandle<double, i32> a(system, false);
     api::set_mv_hint(a.get(), as_is, descr, many_calls);
     ASSERT_EQ(api::optimize(a.get()), 0);
     api::set_symgs_hint(a.get(), as_is, descr, many_calls);
@@ -160,15 +213,19 @@ TEST(RelaxHints, ShareTheFullMatrixAndItsAnalysis)
     std::vector<double> y = rounded<double>(system.as(VOK_SPARSE_TRANSPOSE, triangle).times(x));
     ASSERT_EQ(api::trsv(as<double>, VOK_SPARSE_TRANSPOSE, 1, a.get(), triangle, y.data(), y.data()), 0);
     expect_exact(y, x);
+    for (const Descr& multiplied : {descr, Descr{VOK_SPARSE_TRIANGULAR, upper, non_unit}}) {
+        ASSERT_EQ(api::mv(as<double>, as_is, 1, a.get(), multiplied, rounded<double>(x).data(), 0, y.data()), 0);
+        expect_exact(y, system.as(as_is, multiplied).times(x));
+    }
 }
 
 TEST(RelaxStatus, TellsTheFirstThingThatIsWrong)
 {
     System narrow = random_pattern(4, 4, 1);
     narrow.rows.emplace_back();
-    const Stored<double, i32> square(random_pattern(4, 4, 1), true), wide(random_pattern(4, 5, 1), true),
+    const SystemHandle<double, i32> square(random_pattern(4, 4, 1), true), wide(random_pattern(4, 5, 1), true),
         tall(narrow, true);
-    const Stored<float, i32> single(random_pattern(4, 4, 1), true);
+    const SystemHandle<float, i32> single(random_pattern(4, 4, 1), true);
     const auto csc = owned<i32>([&](auto** to) { return api::convert_csc(square.get(), as_is, to); });
     const struct {
         const sparse::Handle<i32>* matrix;

@@ -150,6 +150,7 @@ inline std::vector<Sample> samples(bool complex)
                                {"corners", grid(29, 24, 10, true), true},
                                {"ragged", ragged_grid(), true},
                                {"random", random_pattern(600, 600, 4), false},
+                               {"long rows", random_pattern(70, 70, 60), false},
                                {"plane", grid(19, 9, 1, true), false},
                                {"one row", grid(1, 1, 1, false), false},
                                {"empty", {}, false}};
@@ -185,12 +186,12 @@ template <class T> void expect_exact(const std::vector<T>& actual, const ExactVe
 }
 
 // Untidy arrays count from 1, and have gaps between the rows, falling columns, and some entries in two parts.
-template <class T, class I> struct Stored {
+template <class T, class I> struct SystemHandle {
     std::vector<I> starts, ends, columns;
     std::vector<T> values;
     Owned<I> handle;
 
-    Stored(const System& a, bool tidy, uint32_t kernel_family = wide_family)
+    SystemHandle(const System& a, bool tidy, uint32_t kernel_family = wide_family)
     {
         const I base = !tidy;
         const auto put = [&](i64 column, Exact entry) {

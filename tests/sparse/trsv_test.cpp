@@ -68,7 +68,7 @@ TYPED_TEST(Trsv, SolvesWithAndWithoutPreparation)
         for (const auto& way : ways) {
             SCOPED_TRACE(testing::Message() << sample.name << ", way " << &way - ways);
             const ThreadCap cap(way.threads);
-            const Stored<T, I> a(sample.system, way.tidy, way.family);
+            const SystemHandle<T, I> a(sample.system, way.tidy, way.family);
             api::set_memory_hint(a.get(), way.memory);
             for (const Solve& solve : solves)
                 if (way.calls) api::set_trsv_hint(a.get(), solve.operation, solve.descr, I(way.calls));
@@ -88,7 +88,7 @@ TYPED_TEST(Trsv, TakesHalfOfAGaussSeidelStep)
         SCOPED_TRACE(sample.name);
         const ExactVector x = random_vector<T>(sample.system.size(), 2);
         for (const uint32_t family : {narrow_family, wide_family}) {
-            const Stored<T, I> a(sample.system, family == wide_family, family);
+            const SystemHandle<T, I> a(sample.system, family == wide_family, family);
             api::set_symgs_hint(a.get(), as_is, {VOK_SPARSE_SYMMETRIC, full, non_unit}, I(many_calls));
             ASSERT_EQ(api::optimize(a.get()), 0);
             for (const i32 fill : {lower, upper}) {
@@ -106,7 +106,7 @@ TEST(TrsvFormats, SolveAsTheirDescriptorSays)
     System system = random_pattern(30, 30, 8);
     system.give_values(false);
     const ExactVector x = random_vector<double>(30, 2);
-    const Stored<double, i32> a(system, true);
+    const SystemHandle<double, i32> a(system, true);
     const auto coo = owned<i32>([&](auto** to) { return api::convert_coo(a.get(), as_is, to); });
     const auto csc = owned<i32>([&](auto** to) { return api::convert_csc(a.get(), as_is, to); });
     const auto bsr =
@@ -142,7 +142,7 @@ TEST(TrsvValues, NanReachesOnlyTheRowsThatDependOnIt)
         for (const uint32_t family : {narrow_family, wide_family})
             for (const i32 fill : {lower, upper}) {
                 const ThreadCap cap(8);
-                const Stored<double, i32> a(sample.system, true, family);
+                const SystemHandle<double, i32> a(sample.system, true, family);
                 const Descr descr{triangular, fill, non_unit};
                 const std::vector<double> x(n, 0.0);
                 std::vector<double> plain(n), prepared(n);
@@ -164,7 +164,7 @@ TEST(TrsvThreads, SweepsEndWithTheSameBitsWhereverTheyRun)
     system.give_values(false);
     const std::vector<double> x = random_values<double>(system.size());
     const auto repeat = [&](i32 prepared_for) {
-        const Stored<double, i32> a(system, true);
+        const SystemHandle<double, i32> a(system, true);
         {
             const ThreadCap cap(prepared_for);
             for (const i32 operation : {as_is, i32(VOK_SPARSE_TRANSPOSE)})
@@ -194,7 +194,7 @@ TEST(TrsvStages, LeaveAHandleThatSolvesWhenMemoryEnds)
     const ExactVector x = random_vector<double>(system.size(), 2);
     const Solve solve{as_is, lower_triangle, 1, system.as(as_is, lower_triangle).relaxed(x, ExactVector(x.size()))};
     const ThreadCap cap(3);
-    const Stored<double, i32> stored(system, false);
+    const SystemHandle<double, i32> stored(system, false);
     for (i64 allowed = 0, status = -1; status != 0; ++allowed) {
         const auto a = owned<i32>([&](auto** to) { return api::copy(stored.get(), general, to); });
         api::set_trsv_hint(a.get(), as_is, lower_triangle, many_calls);
@@ -208,9 +208,9 @@ TEST(TrsvStages, LeaveAHandleThatSolvesWhenMemoryEnds)
 
 TEST(TrsvStatus, TellsTheFirstThingThatIsWrong)
 {
-    const Stored<double, i32> square(random_pattern(4, 4, 1), true), wide(random_pattern(4, 5, 1), true),
+    const SystemHandle<double, i32> square(random_pattern(4, 4, 1), true), wide(random_pattern(4, 5, 1), true),
         announced(random_pattern(4, 4, 1), true);
-    const Stored<float, i32> single(random_pattern(4, 4, 1), true);
+    const SystemHandle<float, i32> single(random_pattern(4, 4, 1), true);
     const auto by_columns =
         owned<i32>([&](auto** to) { return api::convert_bsr(square.get(), 2, VOK_SPARSE_COLUMN_MAJOR, as_is, to); });
     api::set_symgs_hint(announced.get(), as_is, {21, lower, non_unit}, many_calls);

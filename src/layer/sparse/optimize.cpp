@@ -1,7 +1,6 @@
 // Prepares a handle for the calls that were announced.
 #include "layer/sparse/dispatch.hpp"
 #include "layer/sparse/exported.hpp"
-#include "layer/sparse/triangular/stages.hpp"
 
 namespace vok::sparse {
 
@@ -9,12 +8,26 @@ namespace {
 
 // Has a stage prepare the handle for each hint. A combination that it has nothing for isn't a failure: the
 // operation runs all the same.
-template <class I> void prepare(Handle<I>* matrix, OpHint<I>* hints, i32 (*stage)(Handle<I>*, OpHint<I>*), i32& status)
+template <class I, class Stage> void prepare(Handle<I>* matrix, OpHint<I>* hints, const Stage& stage, i32& status)
 {
     for (OpHint<I>* hint = hints; hint; hint = hint->next) {
         const i32 result = stage(matrix, hint);
         if (status == VOK_SPARSE_SUCCESS && result != VOK_SPARSE_NOT_SUPPORTED) status = result;
     }
+}
+
+// Gauss-Seidel steps first: a solve takes the analysis that they leave.
+template <class I> void prepare_sweeps(Handle<I>* matrix, i32& status)
+{
+    using namespace exported;
+    const auto symgs = [](Handle<I>* a, OpHint<I>* hint) { return optimize_csr_symgs(a, hint); };
+    const auto sorv = [](Handle<I>* a, OpHint<I>* hint) { return optimize_csr_sorv(a, hint); };
+    const auto trsv = [](Handle<I>* a, OpHint<I>* hint) {
+        return a->format == bsr ? optimize_bsr_trsv(a) : optimize_csr_trsv(a, hint, nullptr);
+    };
+    prepare(matrix, matrix->symgs_hints, symgs, status);
+    prepare(matrix, matrix->trsv_hints, trsv, status);
+    prepare(matrix, matrix->sorv_hints, sorv, status);
 }
 
 // The stages of the products know which hints need the transpose, and fail while it is missing.
@@ -47,9 +60,7 @@ template <class I> i32 optimize(Handle<I>* matrix)
     if (!matrix || !matrix->matrix) return VOK_SPARSE_NOT_INITIALISED;
     i32 status = VOK_SPARSE_SUCCESS;
     // The stages that may sort come first: sorting undoes what was prepared.
-    prepare(matrix, matrix->symgs_hints, prepare_symgs<I>, status);
-    prepare(matrix, matrix->trsv_hints, prepare_trsv<I>, status);
-    prepare(matrix, matrix->sorv_hints, prepare_sorv<I>, status);
+    prepare_sweeps(matrix, status);
     prepare_products(matrix, status);
     return status;
 }

@@ -1,7 +1,7 @@
 // Solves and products with one block of rows, from its slices.
 #pragma once
 
-#include "core/sparse/triangular/row_sums.hpp"
+#include "core/sparse/triangular/chunk_sums.hpp"
 #include "core/sparse/triangular/slices.hpp"
 
 namespace vok::sparse {
@@ -34,10 +34,10 @@ template <class T> struct SweepVectors {
 template <class T, class I, ChunkLayout layout, Side side> class BlockReader {
     static constexpr int width = chunk_rows(layout);
     static constexpr i64 direction = direction_of(side);
-    using Sums = RowSums<T, width>;
+    using Sums = ChunkSums<T, width>;
 
 public:
-    BlockReader(const Slices<T, I>& slices, const SlicePlace& start)
+    BlockReader(const SideSlices<T, I>& slices, const SlicePlace& start)
         : heads_(slices.heads.data() + start.chunk),
           values_(slices.values.data() + start.value),
           indices_(slices.indices.data() + start.index),

@@ -7,13 +7,6 @@
 
 namespace vok::sparse {
 
-// Whether the stored entries below the diagonal, or those above it, belong to the matrix of this form.
-constexpr bool has_side(const Form& form, Side side)
-{
-    if (form.kind == Kind::general || form.kind == Kind::whole) return true;
-    return form.kind != Kind::diagonal && form.lower == (side == Side::lower);
-}
-
 // The matrix that a form makes of stored rows, with the other unknowns of a row taken as they are at that moment.
 template <class T, class I> class Relaxation {
 public:

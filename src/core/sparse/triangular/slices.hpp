@@ -33,7 +33,7 @@ template <class I> struct ChunkHead {
     bool banded;
 };
 
-// A place in the arrays of Slices, or the room that something takes there.
+// A place in the arrays of SideSlices, or the room that something takes there.
 struct SlicePlace {
     i64 chunk = 0, value = 0, index = 0, mask = 0;
 
@@ -43,7 +43,7 @@ struct SlicePlace {
     }
 };
 
-template <class T, class I> struct Slices {
+template <class T, class I> struct SideSlices {
     Array<SlicePlace> block_starts;  // in the order of the sweep, and the end of the last block
     Array<ChunkHead<I>> heads;
     Array<T> values;
@@ -104,7 +104,7 @@ public:
     }
 
     // Returns the room of the chunk, whose head is there already. Repeated entries that share a place add up.
-    SlicePlace write(const T* from, Slices<T, I>& to, SlicePlace at) const
+    SlicePlace write(const T* from, SideSlices<T, I>& to, SlicePlace at) const
     {
         const ChunkHead<I> head = to.heads[size_t(at.chunk)];
         const SlicePlace size = room(head);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/split.hpp"
-#include "core/sparse/handle.hpp"
+#include "core/sparse/record_views.hpp"
 
 namespace vok::sparse {
 
@@ -15,6 +15,21 @@ constexpr i64 direction_of(Side side) { return side == Side::lower ? 1 : -1; }
 
 // The one of `count` things that a sweep over this side takes in the given step.
 constexpr i64 in_sweep_order(Side side, i64 count, i64 step) { return side == Side::lower ? step : count - 1 - step; }
+
+// The form of the matrix that is relaxed: a symmetric one with both triangles is taken as it is stored.
+constexpr Form relaxed_form(const Descr& descr)
+{
+    Form form = form_of(VOK_SPARSE_NON_TRANSPOSE, descr, csr);
+    if (is_mirrored(form.kind) && descr.mode == VOK_SPARSE_FULL) form.kind = Kind::whole;
+    return form;
+}
+
+// Whether the stored entries below the diagonal, or those above it, belong to the matrix of this form.
+constexpr bool has_side(const Form& form, Side side)
+{
+    if (form.kind == Kind::general || form.kind == Kind::whole) return true;
+    return form.kind != Kind::diagonal && form.lower == (side == Side::lower);
+}
 
 // Positions in the arrays of a matrix, counted from 0.
 struct Run {

@@ -8,8 +8,11 @@ namespace vok::sparse {
 // Not a product for 1: that would make NaN of a complex infinity.
 template <class T> T scaled(T alpha, T x) { return alpha == T(1) ? x : product(alpha, x); }
 
-// From so many rows on, a branch that expects the next one to need its neighbour too is mostly guessed right.
-constexpr i64 steady_chain = 4;
+// Shorter rows overlap in the processor, so that one sum for each is enough.
+constexpr i64 long_row = 16;
+
+// After three rows on end that needed the one before them, a branch that expects a fourth is mostly guessed right.
+constexpr unsigned steady_chain = 0b111;
 
 // y = alpha inv(side + diagonal) x, with the `inverse` of the diagonal or null for ones. x may be y.
 template <Side side, class T, class I>
@@ -19,7 +22,7 @@ void substitute(const SplitRows<I> a, const T* values, const T* inverse, T alpha
     const T* const unknowns = y - a.base;
     const auto term = [&](i64 p) { return product(values[p], unknowns[a.indices[p]]); };
     T before = 0;
-    i64 chain = 0;  // rows on end that needed the one before them
+    unsigned chained = 0;  // a bit for each of the latest rows
     for (i64 step = 0; step < a.rows; ++step) {
         const i64 row = in_sweep_order(side, a.rows, step);
         const Run run = a.entries(row, side);
@@ -30,11 +33,11 @@ void substitute(const SplitRows<I> a, const T* values, const T* inverse, T alpha
             i64 p = side == Side::lower ? run.begin : run.end - 1;
             __builtin_prefetch(values + p + ahead);
             __builtin_prefetch(a.indices + p + ahead);
-            for (; left > 4; left -= 4, p += 4 * direction)
+            for (; left > long_row; left -= 4, p += 4 * direction)
                 rest -= (term(p) + term(p + direction)) + (term(p + 2 * direction) + term(p + 3 * direction));
             for (; left > 1; --left, p += direction) rest -= term(p);
-            chain = (chain + 1) * (a.column(p) == row - direction);
-            if (chain >= steady_chain)
+            chained = chained << 1 | (a.column(p) == row - direction);
+            if ((chained & steady_chain) == steady_chain)
                 rest -= product(values[p], before);
             else
                 rest -= term(p);

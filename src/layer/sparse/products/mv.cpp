@@ -3,6 +3,7 @@
 
 #include "layer/sparse/products/dot.hpp"
 #include "layer/sparse/products/stages.hpp"
+#include "layer/sparse/triangular/sliced_product.hpp"
 
 namespace vok::sparse {
 
@@ -31,6 +32,7 @@ i32 multiply_vector(i32 operation, T alpha, const Handle<I>* a, Descr descr, con
         stored_entry<VectorProduct<T, I>> (*hint)(*a, *hint, to, d);
         return VOK_SPARSE_SUCCESS;
     }
+    if (multiply_from_slices(*a, operation, alpha, descr, x, beta, y, d)) return VOK_SPARSE_SUCCESS;
     multiply_unprepared(*a, vector_form<T>(*a, operation, descr), to);
     if (d) {
         const i64 lines = operation == VOK_SPARSE_NON_TRANSPOSE ? a->rows : a->cols;

@@ -18,6 +18,7 @@ template <class T> struct Diagonal {
 template <class T, class I> Diagonal<T> diagonal_of(const Handle<I>& handle, const Descr& descr)
 {
     if (descr.type != VOK_SPARSE_GENERAL && descr.diag == VOK_SPARSE_UNIT) return {};
+    if (!(handle.matrix->diag_data->cache_bits & values_built)) return {};
     const DiagValues& cache = *handle.matrix->diag_data->inverse_block;
     return {static_cast<const T*>(cache.diag_values), static_cast<const T*>(cache.diag_inverse)};
 }
@@ -46,7 +47,7 @@ public:
     void multiply(ProductTerms terms, const Diagonal<T>& diagonal, const T* x, T* y, T* dot) const;
 
 private:
-    Slices<T, I> slices_of(const FormatRecord<I>& record, Side side) const;
+    SideSlices<T, I> slices_of(const FormatRecord<I>& record, Side side) const;
     bool is_regular() const;
     template <Side side, class Use> void with_reader(i64 block, const Use& use) const;
     template <Side side, SweepKind kind>
@@ -55,7 +56,7 @@ private:
 
     Schedule schedule_;
     ChunkLayout layout_;
-    Slices<T, I> lower_, upper_;
+    SideSlices<T, I> lower_, upper_;
     Array<T> rests_, start_product_;  // of a Gauss-Seidel step: b - L x after the forward sweep, and U x before it
 };
 

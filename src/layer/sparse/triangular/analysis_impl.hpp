@@ -22,12 +22,12 @@ Analysis<T, I>::Analysis(const FormatRecord<I>& record, Schedule schedule, Chunk
 }
 
 // One pass finds the shape of each chunk and the room that it takes, a second one fills that room.
-template <class T, class I> Slices<T, I> Analysis<T, I>::slices_of(const FormatRecord<I>& record, Side side) const
+template <class T, class I> SideSlices<T, I> Analysis<T, I>::slices_of(const FormatRecord<I>& record, Side side) const
 {
     const SplitRows<I> a(record);
     const i64 count = i64(schedule_.blocks().size());
     const auto rows_at = [&](i64 step) { return schedule_.blocks()[in_sweep_order(side, count, step)]; };
-    Slices<T, I> slices;
+    SideSlices<T, I> slices;
     Array<SlicePlace>& starts = slices.block_starts;
     const auto for_all_chunks = [&](const auto& visit) {
         schedule_.in_portions([&](Slice steps) {
@@ -72,7 +72,7 @@ template <class T, class I>
 template <Side side, class Use>
 void Analysis<T, I>::with_reader(i64 block, const Use& use) const
 {
-    const Slices<T, I>& slices = side == Side::lower ? lower_ : upper_;
+    const SideSlices<T, I>& slices = side == Side::lower ? lower_ : upper_;
     const SlicePlace& start = slices.block_starts[in_sweep_order(side, i64(schedule_.blocks().size()), block)];
     const Slice rows = schedule_.blocks()[block];
     switch (layout_) {

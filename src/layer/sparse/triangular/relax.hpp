@@ -3,8 +3,8 @@
 
 #include "core/sparse/hints.hpp"
 #include "core/sparse/triangular/relaxation.hpp"
+#include "layer/sparse/exported.hpp"
 #include "layer/sparse/triangular/analysis.hpp"
-#include "layer/spblas/drivers.hpp"
 
 namespace vok::sparse {
 
@@ -13,14 +13,6 @@ template <class T, class I>
 using SymgsMvEntry = i32(i32 operation, const Handle<I>*, Descr, T alpha, const T* b, T* x, T* y);
 template <class T, class I>
 using SorvEntry = i32(i32 sor_type, Descr, const Handle<I>*, T omega, T alpha, T* x, const T* b);
-
-// The form of the matrix that is relaxed: a symmetric one with both triangles is taken as it is stored.
-constexpr Form relaxed_form(const Descr& descr)
-{
-    Form form = form_of(VOK_SPARSE_NON_TRANSPOSE, descr, csr);
-    if (is_mirrored(form.kind) && descr.mode == VOK_SPARSE_FULL) form.kind = Kind::whole;
-    return form;
-}
 
 // Every row needs an unknown. Columns beyond them belong to unknowns that somebody else relaxes.
 template <class T, class I> i32 check_relaxed(const Handle<I>& matrix, const Descr& descr)
@@ -86,8 +78,7 @@ i32 symgs_mv(i32 operation, const Handle<I>* matrix, Descr descr, T alpha, const
     if (const OpHint<I>* hint = find_hint(matrix->symgs_hints, operation, descr))
         return reinterpret_cast<SymgsMvEntry<T, I>*>(hint->second_entry)(operation, matrix, descr, alpha, b, x, y);
     symgs_unprepared(*matrix, descr, alpha, b, x);
-    spblas::multiply(csr_view<T>(*matrix->matrix), relaxed_form(descr), T(1), x, T(0), y);
-    return VOK_SPARSE_SUCCESS;
+    return exported::mv(exported::as<T>, operation, T(1), matrix, descr, x, T(0), y);
 }
 
 constexpr bool is_full_unit_symmetric(const Descr& descr)

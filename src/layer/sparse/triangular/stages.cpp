@@ -1,5 +1,4 @@
-#include "layer/sparse/triangular/stages.hpp"
-
+// The stages that prepare a handle for a hint of trsv, symgs or sorv.
 #include "layer/sparse/dispatch.hpp"
 #include "layer/sparse/mirror.hpp"
 #include "layer/sparse/triangular/relax.hpp"
@@ -153,20 +152,6 @@ template <class I> i32 optimize_csr_sorv(Handle<I>* matrix, void* hint)
 }
 
 }  // namespace
-
-template <class I> i32 prepare_trsv(Handle<I>* matrix, OpHint<I>* hint)
-{
-    return matrix->format == bsr ? optimize_bsr_trsv(matrix) : optimize_csr_trsv(matrix, hint, nullptr);
-}
-template <class I> i32 prepare_symgs(Handle<I>* matrix, OpHint<I>* hint) { return optimize_csr_symgs(matrix, hint); }
-template <class I> i32 prepare_sorv(Handle<I>* matrix, OpHint<I>* hint) { return optimize_csr_sorv(matrix, hint); }
-
-#define VOK_INSTANCES(stage)                        \
-    template i32 stage(Handle<i32>*, OpHint<i32>*); \
-    template i32 stage(Handle<i64>*, OpHint<i64>*);
-VOK_INSTANCES(prepare_trsv)
-VOK_INSTANCES(prepare_symgs)
-VOK_INSTANCES(prepare_sorv)
 
 }  // namespace vok::sparse
 

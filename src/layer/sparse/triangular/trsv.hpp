@@ -84,8 +84,7 @@ i32 trsv_unprepared(i32 operation, T alpha, const Handle<I>& matrix, Descr descr
     if (matrix.format == bsr && descr.type >= VOK_SPARSE_BLOCK_TRIANGULAR &&
         (!matrix.matrix->three_array || operation != VOK_SPARSE_NON_TRANSPOSE))
         return VOK_SPARSE_NOT_SUPPORTED;
-    solve_unprepared(matrix, form_of(operation, descr, matrix.format), true, 1, alpha, x, 1, y, 1);
-    return VOK_SPARSE_SUCCESS;
+    return solve_unprepared(matrix, form_of(operation, descr, matrix.format), true, 1, alpha, x, 1, y, 1);
 }
 
 template <class T, class I> i32 trsv(i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)

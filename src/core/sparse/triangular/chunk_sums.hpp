@@ -14,7 +14,7 @@
 
 namespace vok::sparse {
 
-template <class T, int rows> class RowSums {
+template <class T, int rows> class ChunkSums {
     using R = Real<T>;
     using Word = std::conditional_t<sizeof(R) == 8, i64, i32>;
     static constexpr int bytes = std::min<int>(32, rows * sizeof(T));
