@@ -197,22 +197,24 @@ private:
         const Shape shape = structure_.shape(s_);
         const i64 origin = 1 + (upper ? shape.u_start : shape.l_start);
         const i64 row_factors = kind_.has_upper() ? structure_.nodes : 0;
-        for (i64 node = structure_.first_node(s_); node < structure_.first_node(s_ + 1); ++node) {
-            for (i64 k = records.start[node] - 1 - records.skipped; k < records.start[node + 1] - 1 - records.skipped;
-                 ++k) {
-                const i64 position = records.position[k], entry = records.source[k] - 1;
-                const auto put_scaled = [&](i64 at, T value, bool mirrored) {
-                    if (a.scaling) {
-                        const i64 column = position < 0 ? a.perm[node] : a.column[entry];
-                        value = value * a.scaling[row_factors + records.row[k] - 1] * a.scaling[column - 1];
-                    }
-                    put(at, mirrored && kind_.conjugates() ? conjugate(value) : value);
-                };
-                if (blocks)
-                    for_block(node, position, upper, a, entry, put_scaled);
-                else
-                    put_scaled(std::abs(position) - origin, a.values[entry], position < 0);
-            }
+        const bool needs_node = blocks || a.scaling, conjugates = kind_.conjugates();
+        const auto first_record = [&](i64 node) { return records.start[node] - 1 - records.skipped; };
+        // One loop for all columns: the processor can't guess where each of them ends.
+        i64 node = structure_.first_node(s_);
+        for (i64 k = first_record(node), end = first_record(structure_.first_node(s_ + 1)); k < end; ++k) {
+            while (needs_node && k >= first_record(node + 1)) ++node;
+            const i64 position = records.position[k], entry = records.source[k] - 1;
+            const auto put_scaled = [&](i64 at, T value, bool mirrored) {
+                if (a.scaling) {
+                    const i64 column = position < 0 ? a.perm[node] : a.column[entry];
+                    value = value * a.scaling[row_factors + records.row[k] - 1] * a.scaling[column - 1];
+                }
+                put(at, mirrored && conjugates ? conjugate(value) : value);
+            };
+            if (blocks)
+                for_block(node, position, upper, a, entry, put_scaled);
+            else
+                put_scaled(std::abs(position) - origin, a.values[entry], position < 0);
         }
     }
 
