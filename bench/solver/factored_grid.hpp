@@ -10,7 +10,8 @@ namespace vok::bench {
 // The factored Laplacian of a grid; as a general matrix it has a drift.
 class FactoredGrid {
 public:
-    FactoredGrid(i32 type, i32 side, int dimensions) : type_(type), n_(i32(std::pow(side, dimensions)))
+    FactoredGrid(i32 type, i32 side, int dimensions, bool on_disk = false)
+        : type_(type), n_(i32(std::pow(side, dimensions))), on_disk_(on_disk)
     {
         const bool general = type == VOK_PDS_REAL_GENERAL;
         for (i32 i = 0; i < n_; ++i) {
@@ -36,6 +37,7 @@ public:
     {
         const i32 one = 1, silent = 0;
         i32 iparm[64] = {}, error;
+        iparm[solver::parameter::out_of_core] = on_disk_;
         vok_pds_lp64_vavoviv(state_, &one, &one, &type_, &phase, &n_, values_.data(), starts_.data(), columns_.data(),
                              nullptr, &nrhs, iparm, &silent, b, x, &error);
         if (error) std::abort();
@@ -45,6 +47,7 @@ private:
     void add(i32 column, double value) { columns_.push_back(column + 1), values_.push_back(value); }
 
     i32 type_, n_;
+    bool on_disk_;
     std::vector<i32> starts_{1}, columns_;
     std::vector<double> values_;
     void* state_[64] = {};
