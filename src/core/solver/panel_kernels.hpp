@@ -3,6 +3,8 @@
 // the rows are cut into calls: the bits are the same.
 #pragma once
 
+#include <vok/core_solver.h>
+
 #include <algorithm>
 
 #include "core/solver/factor.hpp"
@@ -92,8 +94,9 @@ struct AllPanelKernels : PanelKernels<float>,
                          PanelKernels<std::complex<double>> {};
 
 // The kernels for this processor.
-extern "C" const AllPanelKernels* vok_pds_panel_kernels();
-
-template <class T> const PanelKernels<T>& panel_kernels() { return *vok_pds_panel_kernels(); }
+template <class T> const PanelKernels<T>& panel_kernels()
+{
+    return *static_cast<const AllPanelKernels*>(vok_pds_panel_kernels());
+}
 
 }  // namespace vok::solver

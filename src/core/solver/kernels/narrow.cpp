@@ -49,10 +49,13 @@ template <class R> struct NarrowLanes {
 
 AllPanelKernels wide_panel_kernels();
 
-const AllPanelKernels* vok_pds_panel_kernels()
+}  // namespace vok::solver
+
+const void* vok_pds_panel_kernels()
 {
+    using namespace vok::solver;
 #ifdef __x86_64__
-    if (core::uses_wide_vectors()) {
+    if (vok::core::uses_wide_vectors()) {
         static const AllPanelKernels wide = wide_panel_kernels();
         return &wide;
     }
@@ -60,5 +63,3 @@ const AllPanelKernels* vok_pds_panel_kernels()
     static const AllPanelKernels narrow = kernel_table<NarrowLanes>();
     return &narrow;
 }
-
-}  // namespace vok::solver
