@@ -462,6 +462,22 @@ TEST(Entry, ReportsEachFailingAllocation)
     }
 }
 
+TEST(Entry, WithoutMemoryAFactorizationLeavesNoStaleFactor)
+{
+    const SparseMatrix a = grid_matrix(2, 4, 4);
+    SolverCaller solver;
+    solver.pass(a), solver.pass(right_sides(a));
+    ASSERT_EQ(solver.call(12), 0);
+    vok_core_test_fail_allocations_after(0);
+    const i64 error = solver.call(22);
+    vok_core_test_fail_allocations_after(-1);
+    EXPECT_EQ(error, VOK_PDS_NO_MEMORY);
+    EXPECT_EQ(solver.call(33), -1);
+
+    solver.iparm[36] = INT32_MAX;
+    EXPECT_EQ(solver.call(11), VOK_PDS_NO_MEMORY);
+}
+
 TEST(Entry, AStopLosesOnlyThatFactor)
 {
     const SparseMatrix a = grid_matrix(2, 12, 12, 12);

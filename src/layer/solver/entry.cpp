@@ -15,6 +15,9 @@ namespace vok::solver {
 
 namespace {
 
+// No machine holds one block of this order; with larger ones the sizes would overflow.
+constexpr i64 largest_block = 1 << 20;
+
 // Scales the values for a factorization, where there is a scaling, and returns the largest of them.
 template <class T, class I> Real<T> scale_values(const Solver<T, I>& solver, const Array<T>& values, Array<T>& scaled)
 {
@@ -105,21 +108,26 @@ private:
     {
         const Structure<I> structure = solver->symbolic.structure();
         const Kind kind = solver->kind();
-        if (!solver->on_disk()) {
-            slot.l_val.resize(structure.l_size());
-            slot.u_val.resize(structure.u_size());
-        }
-        if (kind.method != Method::cholesky) slot.piv.resize(structure.order());
-        if (kind.has_upper()) slot.piv2.resize(structure.order());
+        const auto provide = [&](auto& array, i64 count) {
+            if (i64(array.size()) != count) solver->memory.obtain(array, count);
+        };
+        if (!solver->on_disk()) provide(slot.l_val, structure.l_size()), provide(slot.u_val, structure.u_size());
+        if (kind.method != Method::cholesky) provide(slot.piv, structure.order());
+        if (kind.has_upper()) provide(slot.piv2, structure.order());
     }
 
     i32 factorization()
     {
-        if (!phases.analyse && !read_values(*solver)) return status::bad_argument;
         if (solver->slots.size() < size_t(*call.mnum)) solver->slots.resize(*call.mnum);
         solver->slot_in_use = *call.mnum - 1;
         FactorSlot<T, I>& slot = solver->slot();
-        slot.valid = slot.loaded = false;
+        // A call that fails loses the old factor, one that is refused doesn't.
+        const bool was_valid = std::exchange(slot.valid, false);
+        if (!phases.analyse && !read_values(*solver)) {
+            slot.valid = was_valid;
+            return status::bad_argument;
+        }
+        slot.loaded = false;
         solver->slot_of_entries = -1;
         slot.values = std::move(values);
         if (!solver->partners) size_factor(slot);
@@ -206,6 +214,10 @@ try {
     Parameters<I> iparm;
     if (!settle_parameters(call.iparm, *call.mtype, phases, analysed, iparm) || !has_arrays(call, phases, iparm))
         return status::bad_argument;
+
+    const I block = iparm[parameter::blocks];
+    if (block > 1 && (block > largest_block || *call.n > std::numeric_limits<I>::max() / block))
+        return status::no_memory;
 
     const auto run = [&]<class T>(T) { return Run<T, I>{call, phases, iparm, analysed}.go(partners); };
     const bool single = iparm[parameter::single_precision] == 1;

@@ -132,22 +132,23 @@ template <class I> i64 order_marked_last(Handle<I>& h)
     MemoryAccount uncounted;
     collect_rows(graph.n, graph.entries(), for_alike, start, neighbours, uncounted);
     dissect(start, neighbours, lengths(h.block_start), perm);
-    list_by_key(
-        h.n, 2, [&](i64 position) { return marked(perm[position]); }, start, h.new_to_old);
+    const auto marked_at = [&](i64 position) { return marked(perm[position]); };
+    list_by_key(h.n, 2, marked_at, start, h.new_to_old);
     for (I& position : h.new_to_old) position = perm[position];
     if (h.iparm[parameter::schur] != 0) std::sort(h.new_to_old.begin() + start[1], h.new_to_old.end());
     return h.n - start[1];
 }
 
-// Follows the hint to group rows, where it helps; then returns the graph of the rows.
+// Follows the hint to group rows where it helps; the graph of the rows then goes to the two arrays.
 template <class I> void group_if_narrow(Handle<I>& h, Array<I>& row_start, Array<I>& row_neighbours)
 {
     row_start = h.xadj, row_neighbours = h.adjncy;
     if (group_rows(h) != status::ok) throw std::bad_alloc();
     if (std::ranges::max(lengths(h.block_start)) <= widest_block) return;
     h.n = h.orig_n;
-    h.memory.release(h.block_start);
-    h.xadj = row_start, h.adjncy = row_neighbours;
+    h.memory.release(h.block_start), h.memory.release(h.xadj), h.memory.release(h.adjncy);
+    h.xadj.swap(row_start), h.adjncy.swap(row_neighbours);
+    h.memory.add(h.xadj), h.memory.add(h.adjncy);
 }
 
 template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& groups)
@@ -180,6 +181,20 @@ template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Pa
     });
 }
 
+// Frees what only the analysis needed, and counts what stays.
+template <class I> void keep_results(Handle<I>& h)
+{
+    h.row_select = nullptr;
+    for (Array<I>* done : {&h.xadj, &h.adjncy, &h.full_ptr, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
+        h.memory.release(*done);
+    h.new_to_old = Array<I>(), h.old_to_new = Array<I>();
+    const auto count = [&](const auto&... arrays) { (h.memory.add(arrays), ...); };
+    const Symbolic<I>& s = h.symbolic;
+    count(s.perm, s.iperm, s.sn_first, s.sn_of_col, s.parent, s.row_ptr, s.rows, s.l_ptr, s.u_ptr, s.vb_row, s.vb_val,
+          s.link_start, s.link_source, s.link_rows, s.schedule, s.tree_table, s.l_entry_start, s.u_entry_start,
+          s.entry_source, s.l_entry_pos, s.u_entry_pos);
+}
+
 // The graph is that of A with its rows matched.
 template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const Balance<I>& balance)
 {
@@ -202,9 +217,7 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
 
     link_and_map(h, a, h.block_start.empty() ? pattern_of(h.xadj, h.adjncy) : pattern_of(row_start, row_neighbours),
                  match);
-    h.row_select = nullptr;
-    for (Array<I>* done : {&h.xadj, &h.adjncy, &h.full_ptr, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
-        h.memory.release(*done);
+    keep_results(h);
 }
 
 }  // namespace
