@@ -122,7 +122,7 @@ TEST(Descriptor, WalksTheTreeForOneRealColumnOfALargeSystem)
     const std::vector<double> b = converted<double>(system.times(solution));
     expect_near(system.solve(b), converted<double>(solution), 1e-12);
 
-    std::fill(system.tree.begin() + 16383, system.tree.end(), 0);
+    for (size_t last = 16384; last < system.tree.size(); last += 2) system.tree[last] = 0, system.tree[last - 1] = 1;
     EXPECT_GT(std::abs(system.solve(b)[system.row_of[0]] - solution[system.row_of[0]]), 1e-3);
     for (const auto& [word, value] : {std::pair{14, 3}, {55, 1}, {90, 1}}) {
         const i64 before = std::exchange(system.words[word], value);

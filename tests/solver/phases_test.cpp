@@ -241,6 +241,19 @@ TEST(Refinement, IsTheDefaultWherePivotsWereReplaced)
     EXPECT_GT(caller.iparm[parameter::steps_taken], 1);
 }
 
+TEST(Refinement, PrintsItsStatistics)
+{
+    const SparseMatrix a = grid_matrix(2, 9, 8);
+    Nearby<double> caller(a);
+    caller.iparm[parameter::most_steps] = 9, caller.iparm[parameter::tolerance] = 4, caller.msglvl = 1;
+    testing::internal::CaptureStdout();
+    solved(caller, 33, right_sides(a));
+    EXPECT_TRUE(testing::internal::GetCapturedStdout().starts_with(
+        "Number of iterative refinement steps performed        2\n"
+        "Tolerance level in the iterative refinement process   1.000000e-04\n"
+        "Backward error after the iterative refinement process "));
+}
+
 TEST(Refinement, SurvivesEachFailingAllocation)
 {
     const SparseMatrix a = grid_matrix(-2, 9, 8);
@@ -302,8 +315,11 @@ TEST(HandleSteps, PermuteSweepAndRefine)
             caller.pass(a), mark_rows(caller);
             caller.iparm[parameter::schur] = 2;
             caller.x.resize(a.n() * a.n());
-            ASSERT_EQ(caller.call(12), 0);
+            ASSERT_EQ(caller.call(11), 0);
             auto& record = caller.state<Number, i32>();
+            EXPECT_EQ(pds_slv_omp_driver(types, &record), -1);
+            EXPECT_EQ(pds_refinement(types, &record), -1);
+            ASSERT_EQ(caller.call(22), 0);
             Numbers b = right_sides(a, columns), x(b.size()), work(b.size());
             record.nrhs = columns, record.b_user = b.data(), record.x_user = x.data(), record.x_work = work.data();
             record.iparm[parameter::transposition] = 2;

@@ -17,53 +17,46 @@ template <class T, class I> i64 solve(const StoredFactor<T, I>& factor, const Ca
     const MadeUpFactor& made = factor.made;
     const FactorForm& form = made.form;
     const i64 nrhs = std::ssize(x) / made.order, kind = form.cholesky() ? 0 : form.type == 1 || form.type == 3 ? 1 : 2;
-    const i64 symmetry = form.hermitian() ? -1 : 1;
-    const auto with_arrays = [&](const auto& routine) {
-        routine(factor.sn_first.data(), made.row_ptr.data(), factor.rows.data(), made.l_ptr.data(), factor.l_val.data(),
-                form.unsymmetric() ? made.u_ptr.data() : nullptr, factor.u_val.data(), factor.piv.data(),
-                kind == 1 ? nullptr : factor.piv2.data(), x.data(), !form.two_by_two);
-    };
-    I status = -1;
-    if (call.leaves == 0) {
-        const I options[] = {0, I(call.widened)};
-        const auto routine = [&](auto... arguments) {
-            if constexpr (sizeof...(arguments) == 28)
-                blkslv_ll(arguments...);
-            else
-                blkslv_ll_vbsr(arguments...);
-        };
-        const auto call_with = [&](auto... blocks) {
-            with_arrays([&](auto... arrays) {
-                routine(Types<T, I>(), made.block(), made.nodes, nullptr, nrhs, made.most_below, made.supernodes,
-                        call.first, call.last < 0 ? made.supernodes : call.last, arrays..., options, kind,
-                        form.unsymmetric(), symmetry, call.steps, call.operation, call.diagonal_with_forward, &status,
-                        blocks...);
-            });
-        };
-        form.block ? call_with() : call_with(made.vb_val.data(), nullptr, made.vb_row.data());
-        return status;
-    }
-    std::vector<I> table = converted<I>(made.tree_table(call.leaves)), count{I(nrhs)}, marks(made.supernodes, 5);
+    const i64 last = call.last < 0 ? made.supernodes : call.last;
+    const I options[] = {0, I(call.widened)};
+    std::vector<I> table = converted<I>(made.tree_table(call.leaves ? call.leaves : 1));
+    std::vector<I> count{I(nrhs)}, marks(made.supernodes, 5);
     if (call.paths_follow_count) {
         marks[0] = 777;
         count.assign(table.begin() + 16383, table.end());
         std::fill(table.begin() + 16383, table.end(), 0);
     }
-    const auto routine = [&](auto... arguments) {
-        if constexpr (sizeof...(arguments) == 27)
-            blkslv_omp_quv(arguments...);
-        else
-            blkslv_omp_quv_vbsr(arguments...);
-    };
-    const auto call_with = [&](auto... blocks) {
-        with_arrays([&](auto... arrays) {
-            routine(Types<T, I>(), made.block(), made.nodes, nullptr, count.data(), made.most_below, made.supernodes,
-                    arrays..., call.leaves, table.data(), marks.data(), kind, form.unsymmetric(), symmetry, call.steps,
-                    call.operation, &status, blocks...);
-        });
-    };
-    form.block ? call_with() : call_with(made.vb_val.data(), nullptr, made.vb_row.data());
-    EXPECT_EQ(marks, std::vector<I>(made.supernodes, nrhs == 1 ? -1 : 5));
+
+    // The runs of arguments that the four routines have in common.
+    I status = -1;
+    const std::tuple sizes{Types<T, I>(), made.block(), made.nodes, nullptr};
+    const std::tuple arrays{factor.sn_first.data(),
+                            made.row_ptr.data(),
+                            factor.rows.data(),
+                            made.l_ptr.data(),
+                            factor.l_val.data(),
+                            form.unsymmetric() ? made.u_ptr.data() : nullptr,
+                            factor.u_val.data(),
+                            factor.piv.data(),
+                            kind == 1 ? nullptr : factor.piv2.data(),
+                            x.data(),
+                            !form.two_by_two};
+    const std::tuple words{kind, form.unsymmetric(), form.hermitian() ? -1 : 1, call.steps, call.operation};
+    const std::tuple variable{made.vb_val.data(), nullptr, made.vb_row.data()};
+    const auto in_turn =
+        std::tuple_cat(sizes, std::tuple{nrhs, made.most_below, made.supernodes, call.first, last}, arrays,
+                       std::tuple{&options[0]}, words, std::tuple{call.diagonal_with_forward, &status});
+    const auto on_threads =
+        std::tuple_cat(sizes, std::tuple{count.data(), made.most_below, made.supernodes}, arrays,
+                       std::tuple{call.leaves, table.data(), marks.data()}, words, std::tuple{&status});
+
+    if (!call.leaves && form.block) std::apply([](auto... all) { blkslv_ll(all...); }, in_turn);
+    if (!call.leaves && !form.block)
+        std::apply([](auto... all) { blkslv_ll_vbsr(all...); }, std::tuple_cat(in_turn, variable));
+    if (call.leaves && form.block) std::apply([](auto... all) { blkslv_omp_quv(all...); }, on_threads);
+    if (call.leaves && !form.block)
+        std::apply([](auto... all) { blkslv_omp_quv_vbsr(all...); }, std::tuple_cat(on_threads, variable));
+    EXPECT_EQ(marks, std::vector<I>(made.supernodes, call.leaves && nrhs == 1 ? -1 : 5));
     return status;
 }
 

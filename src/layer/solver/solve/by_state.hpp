@@ -52,10 +52,10 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
     const bool zero_based = iparm[parameter::zero_based] != 0;
     if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern)
         ia = pattern[0], ja = pattern[1];
-    const i64 transposition = iparm[parameter::transposition], block = solver.symbolic.block;
+    const i64 transposition = iparm[parameter::transposition];
     const Operation operation = operation_of_parameter(transposition == 1 || transposition == 2 ? transposition : 0);
-    const SystemMatrix<T, I> matrix{solver.matrix_type, operation,  solver.symbolic.order() / block, block, ia, ja, a,
-                                    ia[0] != 0,         !zero_based};
+    const i64 block = solver.symbolic.block, n = solver.symbolic.order() / block, base = ia[0] != 0;
+    const SystemMatrix<T, I> matrix{solver.matrix_type, operation, n, block, ia, ja, a, base, !zero_based};
 
     *error = status_of([&] {
         const StopRule rule = StopRule::of(iparm, StopRule::Against::first_step);
@@ -75,19 +75,15 @@ template <class T, class I>
 void backward_error_of(i64 type, i64 operation, i64 one_based, i64 block, i64 n, i64 nrhs, const I* ia, const I* ja,
                        const T* a, const T* x, const T* b, const T* r, Real<T>* error, I* bits, I* failed)
 {
-    const SystemMatrix<T, I> matrix{type,
-                                    operation_of_word(operation == 1 || operation == 2),
-                                    std::max<i64>(n, 0),
-                                    std::max<i64>(block, 1),
-                                    ia,
-                                    ja,
-                                    a,
-                                    one_based != 0};
+    // Moduli have no conjugates.
+    const Operation form = operation == 1 || operation == 2 ? Operation::transpose : Operation::plain;
+    const SystemMatrix<T, I> matrix{type, form, n, std::max<i64>(block, 1), ia, ja, a, one_based != 0};
     *error = 0;
-    *failed = status::ok != status_of([&] {
-                  *error = BackwardError<T, I>(matrix, std::max<i64>(nrhs, 0))(x, b, r);
-                  return status::ok;
-              });
+    const i32 outcome = status_of([&] {
+        if (n > 0 && nrhs > 0) *error = BackwardError<T, I>(matrix, nrhs)(x, b, r);
+        return status::ok;
+    });
+    *failed = outcome != status::ok;
     *bits = I(error_bits(*error));
 }
 
@@ -95,8 +91,8 @@ template <class T, class I>
 void multiply_by_matrix(i64 operation, i64 n, i64 nrhs, i64 type, i64 blocks_by_rows, const I*, const I* ia,
                         const I* ja, const T* a, const T* x, T* y, i64 block)
 {
-    SystemMatrix<T, I>{type, operation_of_word(operation), n, block, ia, ja, a, 1, blocks_by_rows != 1}.multiply(nrhs,
-                                                                                                                 x, y);
+    const SystemMatrix<T, I> matrix{type, operation_of_word(operation), n, block, ia, ja, a, 1, blocks_by_rows != 1};
+    matrix.multiply(nrhs, x, y);
 }
 
 }  // namespace vok::solver
