@@ -114,6 +114,15 @@ void sparse_row()
             return entries ? std::vector<double>(entries, entries + values.size()) : std::vector<double>();
         });
     vok_sparse_destroy_i4(by_columns);
+
+    const vok_sparse_descr general = {VOK_SPARSE_GENERAL, 0, 0};
+    vok_sparse_set_mv_hint_i4(by_rows, VOK_SPARSE_NON_TRANSPOSE, general, 1000);
+    vok_sparse_optimize_i4(by_rows);
+    std::vector<double> x = numbers(n), y = x;
+    row(
+        "sparse matrix times vector, the same matrix", [&] { std::ranges::fill(y, std::nan("")); },
+        [&] { vok_sparse_d_mv_i4(VOK_SPARSE_NON_TRANSPOSE, 1, by_rows, general, x.data(), 0, y.data()); },
+        [&] { return y; });
     vok_sparse_destroy_i4(by_rows);
 }
 

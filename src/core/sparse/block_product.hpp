@@ -78,7 +78,7 @@ void add_block_product(const Bsr<T, I>& a, const Form& form, T alpha, const Stri
                        i64 n)
 {
     if (a.rows < 1) return;
-    with_block_shape(a.block, a.by_columns, [&](auto order, auto by_columns) {
+    with_block_shape<T>(a.block, a.by_columns, [&](auto order, auto by_columns) {
         add_block_rows<order(), by_columns()>(a, form, alpha, x, y, n);
     });
 }

@@ -161,7 +161,7 @@ template <class T, class I> bool solve_blocks(const Bsr<T, I>& a, const Form& fo
             for (i64 row = 0; row < a.rows; ++row) y(row, column) = T(std::numeric_limits<float>::quiet_NaN());
         return false;
     }
-    with_block_shape(a.block, a.by_columns, [&](auto order, auto by_columns) {
+    with_block_shape<T>(a.block, a.by_columns, [&](auto order, auto by_columns) {
         solve_block_rows<order(), by_columns()>(a, form, diagonal, y, n);
     });
     return true;

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "common/scalar.hpp"
 #include "core/sparse/views.hpp"
 
 namespace vok::core::sparse {
@@ -11,30 +12,25 @@ namespace vok::core::sparse {
 // Stands for the orders that are known only at run time.
 constexpr int any_order = 0;
 
+// Complex blocks have four times the work, and so have less to gain.
+template <class T> constexpr int largest_fixed_order = is_complex<T> ? 4 : 6;
+
 // Calls use(order) with a constant.
-template <class Use> void with_block_order(i64 order, const Use& use)
+template <class T, int fixed = largest_fixed_order<T>, class Use> void with_block_order(i64 order, const Use& use)
 {
-    switch (order) {
-        case 2:
-            return use(std::integral_constant<int, 2>());
-        case 3:
-            return use(std::integral_constant<int, 3>());
-        case 4:
-            return use(std::integral_constant<int, 4>());
-        case 5:
-            return use(std::integral_constant<int, 5>());
-        case 6:
-            return use(std::integral_constant<int, 6>());
-        default:
-            return use(std::integral_constant<int, any_order>());
-    }
+    if constexpr (fixed < 2)
+        use(std::integral_constant<int, any_order>());
+    else if (order == fixed)
+        use(std::integral_constant<int, fixed>());
+    else
+        with_block_order<T, fixed - 1>(order, use);
 }
 
 // Calls use(order, by_columns) with both as constants.
-template <class Use> void with_block_shape(i64 order, bool by_columns, const Use& use)
+template <class T, class Use> void with_block_shape(i64 order, bool by_columns, const Use& use)
 {
-    with_block_order(order,
-                     [&](auto fixed) { by_columns ? use(fixed, std::true_type()) : use(fixed, std::false_type()); });
+    with_block_order<T>(order,
+                        [&](auto fixed) { by_columns ? use(fixed, std::true_type()) : use(fixed, std::false_type()); });
 }
 
 // The numbers of a column that belong to one block.
@@ -57,12 +53,15 @@ public:
 
     template <class X> [[gnu::always_inline]] void add(const T* block, Segment<X> x)
     {
+        // Summed apart first, so that a block needn't wait for more than one addition of the block before it.
 #pragma GCC unroll 8
-        for (int j = 0; j < order; ++j) {
-            const T entry = x[j];
+        for (int i = 0; i < order; ++i) {
+            const T* const row = block + (by_columns ? i : i * order);
+            T part = times(conjugate(row[0], conjugated_), x[0]);
 #pragma GCC unroll 8
-            for (int i = 0; i < order; ++i)
-                sum_[i] += times(conjugate(block[by_columns ? i + j * order : i * order + j], conjugated_), entry);
+            for (int j = 1; j < order; ++j)
+                part += times(conjugate(row[by_columns ? j * order : j], conjugated_), x[j]);
+            sum_[i] += part;
         }
     }
 

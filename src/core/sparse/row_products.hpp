@@ -114,6 +114,11 @@ void multiply_group(const Csr<T, I> a, i64 first, i64 last, const Operands<T> to
             __builtin_prefetch(a.values + q + entries_ahead);
             __builtin_prefetch(a.indices + q + entries_ahead);
         }
+        // In a band, the rows of B behind the outermost ones are the next to come from afar.
+        if (p < end && foreseen == 0)
+            for (const i64 outermost : {p, end - 1})
+                for (i64 k = 0; k < width * count; k += line)
+                    __builtin_prefetch(b + (a.indices[outermost] + rows_of_b_ahead / count) * to.ldb + k);
         if (end <= foreseen)
             for (; p < end; ++p) {
                 const T* const coming = b + a.indices[p + rows_of_b_ahead] * to.ldb;
@@ -214,7 +219,7 @@ template <class T, class I> void multiply_down_columns(const Bsr<T, I>& a, i64 f
 {
     scale((last - first) * a.block, to.n, to.beta, ByColumns<T>{to.c, to.ldc});
     for (i64 column = 0; column < to.n; ++column)
-        with_block_shape(a.block, a.by_columns, [&](auto order, auto by_columns) {
+        with_block_shape<T>(a.block, a.by_columns, [&](auto order, auto by_columns) {
             multiply_block_rows<order(), by_columns()>(a, first, last, to.alpha, to.b + column * to.ldb,
                                                        to.c + column * to.ldc);
         });

@@ -1,5 +1,6 @@
 // The LU smoother, and the copies of the matrix that a handle prepares for it.
 #include "core/sparse/products/smoother.hpp"
+#include "layer/sparse/order.hpp"
 #include "layer/sparse/products/sharing.hpp"
 #include "layer/sparse/products/stages.hpp"
 
@@ -61,7 +62,7 @@ template <class T, class I> i32 smooth_unprepared(Handle<I>& handle, const Step<
             });
         };
     };
-    core::sparse::with_block_order(
+    core::sparse::with_block_order<T>(
         a.block, [&](auto order) { smooth_blocks<order()>(a, step, side(true), side(false), work.data()); });
     return VOK_SPARSE_SUCCESS;
 }

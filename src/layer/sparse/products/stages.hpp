@@ -5,7 +5,6 @@
 #include "core/sparse/hints.hpp"
 #include "core/sparse/record_views.hpp"
 #include "layer/sparse/dispatch.hpp"
-#include "layer/sparse/mirror.hpp"
 
 namespace vok::sparse {
 
@@ -64,17 +63,7 @@ template <class I> Form form_of_record(const OpHint<I>& hint, const Descr& descr
 
 // Builds a symmetric hint's full matrix. A transpose is the caller's to build: an internal error says that it is
 // missing.
-template <class T, class I> i32 ensure_record(Handle<I>& handle, const OpHint<I>& hint)
-{
-    if (hint.descr.type == VOK_SPARSE_SYMMETRIC)
-        return is_symmetric_with_diagonal(hint) && handle.matrix->three_array
-                   ? ensure_mirror<T>(handle, hint.descr.mode, false)
-                   : VOK_SPARSE_NOT_SUPPORTED;
-    const FormatRecord<I>* record = record_of(handle, hint);
-    if (!record || (handle.matrix->values && !values_of<T>(*record, conjugates<T>(hint))))
-        return VOK_SPARSE_INTERNAL_ERROR;
-    return record->three_array ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NOT_SUPPORTED;
-}
+template <class T, class I> i32 ensure_record(Handle<I>& handle, const OpHint<I>& hint);
 
 // Calls use(view) with the record that was prepared for a hint.
 template <class T, class I, class Use>

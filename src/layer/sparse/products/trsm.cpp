@@ -2,6 +2,9 @@
 // them.
 #include "layer/sparse/products/trsm.hpp"
 
+#include "layer/sparse/diag.hpp"
+#include "layer/sparse/exported.hpp"
+#include "layer/sparse/order.hpp"
 #include "layer/sparse/products/sharing.hpp"
 #include "layer/sparse/products/stages.hpp"
 
@@ -82,7 +85,7 @@ template <class T, class I> i32 prepare(Handle<I>& a, OpHint<I>& hint)
     if (hint.descr.type == VOK_SPARSE_GENERAL || a.rows != a.cols) return VOK_SPARSE_NOT_SUPPORTED;
     const bool transposed = hint.operation == VOK_SPARSE_TRANSPOSE,
                block_diagonal = hint.descr.type == VOK_SPARSE_BLOCK_DIAGONAL;
-    i32 status = transposed ? ensure_transpose<T>(a, hint.operation) : ensure_sorted<T>(a);
+    i32 status = transposed ? exported::transposeMatrix(&a, hint.operation) : ensure_sorted<T>(a);
     Descr descr = hint.descr;
     if (block_diagonal) descr.diag = VOK_SPARSE_NON_UNIT;
     if (status == VOK_SPARSE_SUCCESS) status = ensure_diag<T>(transposed ? *a.transpose : *a.matrix, descr, true);
