@@ -234,6 +234,23 @@ TYPED_TEST(SparseHandle, MirrorsAStoredTriangle)
                     }
 }
 
+TEST(SparseMirror, AddsRepeatedEntriesAndSkipsRowsThatEndBeforeTheyStart)
+{
+    std::vector<i32> starts{0, 4, 1}, ends{1, 2, 5}, columns{0, 2, 0, 2, 0};
+    std::vector<double> values{1, 2, 3, 4, 5};
+    const auto handle = owned<i32>([&](auto dest) {
+        return api::create_csr(as<double>, dest, 0, 3, 3, starts.data(), ends.data(), columns.data(), values.data());
+    });
+    FormatRecord<i32> full;
+    ASSERT_EQ(sparse::mirror<double>(*handle->matrix, true, false, full), VOK_SPARSE_SUCCESS);
+    ASSERT_EQ(full.nnz, 5);
+    const double* sums = static_cast<const double*>(full.values);
+    EXPECT_EQ(std::vector(full.col_indx, full.col_indx + 5), (std::vector{0, 2, 1, 0, 2}));
+    EXPECT_EQ(std::vector(sums, sums + 5), (std::vector<double>{1, 8, 0, 8, 6}));
+    EXPECT_EQ(handle->matrix->col_indx, columns.data());
+    EXPECT_EQ(columns, (std::vector{0, 2, 0, 2, 0}));
+}
+
 // The caller's arrays stay the caller's: unchanged by a copy, and valid after the handle has gone.
 TEST(SparseOwnership, CopiesLeaveTheCallersArrays)
 {
