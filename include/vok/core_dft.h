@@ -18,7 +18,7 @@ enum {
     VOK_DFT_NO_MEMORY = 1,
     VOK_DFT_WRONG_LENGTH = 2, /* below 1, or more points than can be counted */
     VOK_DFT_NO_DATA = 3,
-    VOK_DFT_NOT_SUPPORTED = 4, /* packed real values in more than one dimension */
+    VOK_DFT_NOT_SUPPORTED = 4, /* packed real values in more than one dimension, or another domain than the committed one */
     VOK_DFT_ALREADY_COMMITTED = 7
 };
 

@@ -1,4 +1,4 @@
-/* The core's trigonometric transforms of one line. Backward exactly undoes forward; with f as the input,
+/* The core's trigonometric transforms of lines. Backward exactly undoes forward; with f as the input,
  * n and the kind from the parameters:
  *
  *   VOK_TRIG_SINE        f[1] .. f[n-1]: sum f[j] sin(pi j k / n)
@@ -34,6 +34,18 @@ TRIG_TRANSFORM(d, double, backward)
 TRIG_TRANSFORM(s, float, forward)
 TRIG_TRANSFORM(s, float, backward)
 #undef TRIG_TRANSFORM
+
+/* The same for `count` lines side by side, which is much quicker: value j of line l is f[l + j * step], for j below
+ * `length`. No line has any effect on another. The status also becomes 1 when the transform needs more values. */
+#define TRIG_TRANSFORM_LINES(p, type, direction)                                                                    \
+    void vok_pdett_##p##_##direction##_trig_transform_lines(type* f, int64_t count, int64_t length, int64_t step,   \
+                                                            void* handle, const int64_t* parameters,                \
+                                                            const type* reals, int64_t* status);
+TRIG_TRANSFORM_LINES(d, double, forward)
+TRIG_TRANSFORM_LINES(d, double, backward)
+TRIG_TRANSFORM_LINES(s, float, forward)
+TRIG_TRANSFORM_LINES(s, float, backward)
+#undef TRIG_TRANSFORM_LINES
 
 #ifdef __cplusplus
 }

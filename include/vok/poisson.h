@@ -29,6 +29,10 @@ enum {
     VOK_PDEPL_SECOND = 60,      /* along y */
     VOK_PDEPL_FIRST_EVEN = 80,  /* periodic: the even part, VOK_TRIG_COSINE */
     VOK_PDEPL_SECOND_EVEN = 100,
+    VOK_PDEPL_FIRST_REALS = 19, /* where in param_d or param_s, counted from 1, the real parameters of these four start */
+    VOK_PDEPL_SECOND_REALS = 21,
+    VOK_PDEPL_FIRST_EVEN_REALS = 25,
+    VOK_PDEPL_SECOND_EVEN_REALS = 27,
     VOK_PDEPL_NEGATE = 3, /* non-uniform: solutions change their sign when this isn't 0 */
     VOK_PDEPL_STEPS = 120 /* non-uniform: where in param_s the inverse steps along x start */
 };
@@ -56,7 +60,7 @@ typedef struct vok_pdepl_thread_params {
     int64_t zero_mode_pin; /* 1: a singular problem is fine, its free constant becomes 0 */
     int64_t status;
     int64_t edge_pad; /* single precision in three dimensions: 1 takes Dirichlet ends into the lines */
-    void *tt_handle_2d, *tt_handle_3d_a, *tt_handle_3d_b;
+    void *tt_handle_2d, *tt_handle_3d_a, *tt_handle_3d_b; /* for the core's transforms: plane, x or z, y */
     int64_t item_count;
     struct {
         void* ptr;

@@ -1,6 +1,8 @@
 // Fourier transforms against sums over all points, and the layer's side of the descriptor.
 #include <vok/transforms.h>
 
+#include <malloc.h>
+
 #include <memory>
 #include <numeric>
 #include <thread>
@@ -80,7 +82,11 @@ template <class R> class Dft : public testing::Test {
 protected:
     using C = std::complex<R>;
 
-    void TearDown() override { vok_core_test_fail_allocations_after(-1); }
+    void TearDown() override
+    {
+        vok_core_test_fail_allocations_after(-1);
+        vok_core_test_use_narrow_vectors(0);
+    }
 
     // One dimension after the other, each value a sum over its line.
     static std::vector<C> expected(const Lengths& lengths, const std::vector<C>& x)
@@ -223,6 +229,168 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
     EXPECT_EQ(Routines<R>::backward(plane, x.data()), VOK_DFT_NOT_SUPPORTED);
 }
 
+// A batch of lines, one behind the other or value by value in turns, with a gap that nothing may touch.
+struct Batch {
+    i64 n, count;
+    bool interleaved;
+
+    i64 step() const { return interleaved ? count + 1 : 1; }
+    i64 distance(i64 values) const { return interleaved ? 1 : values + 1; }
+
+    template <class T> std::vector<T> lay_out(const std::vector<std::vector<T>>& lines) const
+    {
+        const i64 values = i64(lines[0].size());
+        std::vector<T> all(size_t((values - 1) * step() + (count - 1) * distance(values) + 1), T(7));
+        for (i64 line = 0; line < count; ++line)
+            for (i64 k = 0; k < values; ++k)
+                all[size_t(k * step() + line * distance(values))] = lines[size_t(line)][size_t(k)];
+        return all;
+    }
+};
+
+// Line 1 of each batch is hostile, and so are the imaginary parts that a real line's spectrum can't have.
+template <class T> void expect_each_line_by_itself(const Batch& batch, const auto& spectrum_of, Real<T> tolerance)
+{
+    using R = Real<T>;
+    using C = std::complex<R>;
+    constexpr bool real = std::is_same_v<T, R>;
+    const i64 n = batch.n, points = real ? n / 2 + 1 : n;
+    const auto descriptor = create({n}, real, VOK_DFT_OUT_OF_PLACE);
+    descriptor->dimension[0] = {n, batch.step(), batch.step(), {}};
+    descriptor->batch = {batch.count, batch.distance(n), batch.distance(points)};
+    descriptor->node->user_forward_scale = 0.5;
+    descriptor->node->user_backward_scale = 2 / double(n);
+    ASSERT_EQ(Routines<R>::commit(descriptor->node, real), 0);
+
+    const auto line = random_values<T>(n);
+    const std::vector<C> spectrum = spectrum_of(std::vector<C>(line.begin(), line.end()));
+    std::vector<std::vector<T>> lines(size_t(batch.count), line);
+    std::vector<std::vector<C>> spectra(lines.size(), {spectrum.begin(), spectrum.begin() + points});
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const R factor = 1 - R(i) / R(batch.count);
+        for (T& value : lines[i]) value *= factor;
+        for (C& point : spectra[i]) point *= factor / 2;
+    }
+    const auto expect_all_but_line_1 = [&]<class U>(std::vector<U> result, const std::vector<std::vector<U>>& wanted) {
+        const i64 values = i64(wanted[0].size());
+        for (i64 k = 0; k < values && batch.count > 1; ++k)
+            result[size_t(k * batch.step() + batch.distance(values))] = wanted[1][size_t(k)];
+        expect_near(result, batch.lay_out(wanted), tolerance);
+    };
+    for (const R hostile : {R(1e30), nan_value<R>()}) {
+        auto given_lines = lines;
+        auto given_spectra = spectra;
+        if (batch.count > 1) given_lines[1][0] = hostile, given_spectra[1][0] = hostile;
+        for (auto& given : given_spectra) {
+            if (real) given[0].imag(hostile);
+            if (real && n % 2 == 0) given.back().imag(hostile);
+        }
+        auto x = batch.lay_out(given_lines);
+        auto y = batch.lay_out(std::vector(lines.size(), std::vector(size_t(points), nan_value<C>())));
+        ASSERT_EQ(Routines<R>::forward(descriptor, x.data(), y.data()), 0);
+        expect_all_but_line_1(y, spectra);
+        x = batch.lay_out(std::vector(lines.size(), std::vector(size_t(n), nan_value<T>())));
+        y = batch.lay_out(given_spectra);
+        ASSERT_EQ(Routines<R>::backward(descriptor, y.data(), x.data()), 0);
+        expect_all_but_line_1(x, lines);
+    }
+}
+
+// Lengths for each way: side by side or alone, even or odd, with a step for each factor or a convolution of the
+// line or of its rows.
+TYPED_TEST(Dft, EachLineOfABatchStandsByItself)
+{
+    using R = TypeParam;
+    const ThreadCap cap(3);
+    for (const i64 n : {1, 2, 6, 15, 26, 37, 74, 128, 250, 1000, 1024, 1031, 1155, 2062, 16 * 74, 4099}) {
+        std::vector<std::complex<R>> given, spectrum;
+        const auto spectrum_of = [&](const std::vector<std::complex<R>>& line) {
+            return line == given ? spectrum : spectrum = this->expected({n}, given = line);
+        };
+        for (const bool real : {true, false})
+            for (const i32 narrow : {0, 1})
+                for (const i64 count : {1, 3, 37})
+                    for (const bool interleaved : {false, true}) {
+                        SCOPED_TRACE(testing::Message()
+                                     << count << " of " << n << (real ? " real" : " complex")
+                                     << (interleaved ? " interleaved" : "") << (narrow ? " narrow" : ""));
+                        vok_core_test_use_narrow_vectors(narrow);
+                        if (real)
+                            expect_each_line_by_itself<R>({n, count, interleaved}, spectrum_of, this->near({n}));
+                        else
+                            expect_each_line_by_itself<std::complex<R>>({n, count, interleaved}, spectrum_of,
+                                                                        this->near({n}));
+                    }
+    }
+}
+
+// Too long for sums over all points: a few waves, whose spectrum is known. The threads share each line.
+TYPED_TEST(Dft, LongLinesKeepTheirWaves)
+{
+    using R = TypeParam;
+    using C = std::complex<R>;
+    for (const i64 n : {3 << 16, 2 * 65537, 81 * 25 * 49}) {
+        std::vector<R> x(static_cast<size_t>(n)), back(x.size());
+        std::vector<C> spectrum(size_t(n / 2 + 1)), first_result;
+        for (const i64 k : {i64(1), i64(4321), n / 2 - 7}) {
+            spectrum[size_t(k)] = std::polar(R(0.5), R(1));
+            for (i64 j = 0; j < n; ++j) x[size_t(j)] += R(std::cos(2 * M_PI * double(j * k % n) / double(n) + 1));
+        }
+        const auto descriptor = create({n}, true, VOK_DFT_OUT_OF_PLACE);
+        descriptor->node->user_forward_scale = 1 / double(n);
+        ASSERT_EQ(Routines<R>::commit(descriptor->node, true), 0);
+        for (const i32 threads : thread_counts) {
+            SCOPED_TRACE(testing::Message() << n << ' ' << threads);
+            const ThreadCap cap(threads);
+            std::vector<C> y(spectrum.size(), nan_value<C>());
+            ASSERT_EQ(Routines<R>::forward(descriptor, x.data(), y.data()), 0);
+            expect_near(y, spectrum, 10 * std::numeric_limits<R>::epsilon());
+            ASSERT_EQ(Routines<R>::backward(descriptor, y.data(), back.data()), 0);
+            expect_near(back, x, 50 * std::numeric_limits<R>::epsilon());
+            if (first_result.empty()) first_result = y;
+            ASSERT_TRUE(y == first_result) << "the bits depend on the threads";
+        }
+    }
+}
+
+// The parts that a packed spectrum leaves out count as 0, whatever fresh memory holds.
+TYPED_TEST(Dft, PackedLinesReadNoUnwrittenMemory)
+{
+    using R = TypeParam;
+    for (const i64 n : {256, 225, 8}) {
+        const auto descriptor = create({n}, true, VOK_DFT_IN_PLACE);
+        ASSERT_EQ(Routines<R>::commit(descriptor->node, true), 0);
+        std::vector<R> x(static_cast<size_t>(n));
+        x[0] = 1;
+        mallopt(M_PERTURB, 0x100);  // all bits set in what malloc returns
+        EXPECT_EQ(Routines<R>::backward(descriptor, x.data()), 0);
+        mallopt(M_PERTURB, 0);
+        expect_near(x, std::vector<R>(x.size(), 1), this->near({n}));
+    }
+}
+
+TYPED_TEST(Dft, SaysWhenMemoryRunsOut)
+{
+    using R = TypeParam;
+    const ThreadCap cap(3);
+    for (const Lengths& lengths : {Lengths{5003}, {200, 300}}) {
+        const auto x = random_values<std::complex<R>>(this->points(lengths));
+        const auto descriptor = create(lengths, false, VOK_DFT_IN_PLACE);
+        auto y = x, spectrum = x;
+        i32 status = VOK_DFT_NO_MEMORY;
+        for (i64 granted = 0; status == VOK_DFT_NO_MEMORY; ++granted) {
+            y = x;
+            vok_core_test_fail_allocations_after(granted);
+            status = Routines<R>::commit(descriptor->node, false);
+            if (status == 0) status = Routines<R>::forward(descriptor, y.data());
+        }
+        vok_core_test_fail_allocations_after(-1);
+        ASSERT_EQ(status, 0);
+        ASSERT_EQ(Routines<R>::forward(descriptor, spectrum.data()), 0);
+        EXPECT_TRUE(y == spectrum);
+    }
+}
+
 // Against the ordinary transform, which the tests above compare with sums.
 TYPED_TEST(Dft, LongLinesInTwoSweeps)
 {
@@ -305,6 +473,21 @@ TEST(DftCommit, RefusesWhatItCantTransform)
     ASSERT_EQ(vok_dft_commit_node_d_c2c_md_omp(top), 0);
     EXPECT_EQ(vok_dft_commit_node_d_c2c_md_omp(top), VOK_DFT_ALREADY_COMMITTED);
     EXPECT_EQ(vok_dft_compute_forward_z_par(linked.get(), nullptr, nullptr), VOK_DFT_NO_DATA);
+    std::vector<double> reals(32);
+    EXPECT_EQ(vok_dft_compute_forward_dz_par(linked.get(), reals.data(), nullptr, nullptr), VOK_DFT_NOT_SUPPORTED);
+}
+
+// Not the memory of as many lines as a register has lanes.
+TEST(DftCommit, LargePrimeFactorsTakeTheMemoryOfOneLine)
+{
+    for (const i64 n : {100003, 16 * 10007})
+        for (const i64 count : {1, 100}) {
+            const auto descriptor = create({n}, false, VOK_DFT_IN_PLACE);
+            descriptor->dimension[0].in_stride = count;
+            descriptor->batch = {count, 1, 1};
+            ASSERT_EQ(vok_dft_commit_node_s_c2c_1d_omp(descriptor->node), 0);
+            EXPECT_LT(descriptor->node->work_bytes, 5 * n * i64(sizeof(vok_complex8))) << count << " of " << n;
+        }
 }
 
 TEST(DftHooks, RunEveryPartAndReturnTheLargestStatus)

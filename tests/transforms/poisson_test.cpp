@@ -2,11 +2,36 @@
 // and the passes have to find the solution again.
 #include <vok/poisson.h>
 
+#include <dlfcn.h>
+
 #include <array>
 #include <string>
 
 #include "core/testing.h"
 #include "support.hpp"
+
+namespace {
+
+// What the core's transforms were called with, while a test listens.
+struct CoreCall {
+    void* handle;
+    const int64_t* parameters;
+    const double* reals;
+
+    bool operator==(const CoreCall&) const = default;
+};
+std::vector<CoreCall>* core_calls = nullptr;
+
+}  // namespace
+
+void vok_pdett_d_forward_trig_transform_lines(double* f, int64_t count, int64_t length, int64_t step, void* handle,
+                                              const int64_t* parameters, const double* reals, int64_t* status)
+{
+    static const auto of_core =
+        reinterpret_cast<decltype(&vok_pdett_d_forward_trig_transform_lines)>(dlsym(RTLD_NEXT, __func__));
+    if (core_calls) core_calls->push_back({*static_cast<void**>(handle), parameters, reals});
+    of_core(f, count, length, step, handle, parameters, reals, status);
+}
 
 namespace vok::test {
 namespace {
@@ -107,7 +132,11 @@ struct Axis {
 
 template <class R> class Poisson : public testing::Test {
 protected:
-    void TearDown() override { vok_core_test_fail_allocations_after(-1); }
+    void TearDown() override
+    {
+        vok_core_test_fail_allocations_after(-1);
+        vok_core_test_use_narrow_vectors(0);
+    }
 
     // A record of this precision for the grid in `f`.
     vok_pdepl_thread_params record()
@@ -362,6 +391,105 @@ TEST_F(PoissonSteps, SolvesWithStepsOfAnyLength)
                 }
 }
 
+// The right side is that of a bump in the middle. The line of the zero mode must come out as that bump, not with
+// a constant that the rounding errors of its largest coefficients have chosen.
+TEST_F(PoissonSteps, PinsTheZeroModeWhateverTheSteps)
+{
+    for (const int ends : {NN, PP})
+        for (const i64 n : {10, 100, 1000})
+            for (const double ratio : {1.7, 30.0, 1 / 30.0}) {
+                SCOPED_TRACE(testing::Message() << end_names[ends] << ' ' << n << ' ' << ratio);
+                std::vector<float> steps(4);
+                for (i64 i = 0; i < n; ++i) steps.push_back(float(std::pow(ratio, double(i) / double(n))));
+                const Axis axis{n, ends, 0, &steps[4]};
+                const auto bump = [n = double(n)](i64 i) { return 1 - std::cos(2 * M_PI * double(i) / n); };
+                std::vector<double> u;
+                f.clear();
+                for (i64 i = 0; i <= n; ++i) {
+                    u.push_back(bump(i));
+                    f.push_back(float(axis.difference(i, bump) / (axis.neumann(i) ? 2 : 1)));
+                }
+                first = second = {0};
+                auto g = record();
+                g.param_s = steps.data(), g.param_int[VOK_PDEPL_STEPS] = 4;
+                g.nx = n, g.zero_mode_pin = 1;
+                solve_nonuniform[ends](&g);
+                ASSERT_EQ(g.status, 0);
+                EXPECT_EQ(f[size_t(axis.last())], 0);
+                check(u, true, [&](i64 i) { return axis.solved(i); });
+            }
+}
+
+TYPED_TEST(Poisson, PinsTheZeroModeOnTheSphere)
+{
+    using R = TypeParam;
+    for (const i64 ny : {9, 50, 333, 1000}) {
+        this->weights.clear();
+        for (i64 j = 0; j <= ny; ++j) this->weights.push_back(R(std::sin(M_PI * double(j) / double(ny))));
+        this->f = random_values<R>(2 * (ny + 1));
+        auto g = this->record();
+        g.nx = 1, g.ny = ny, g.zero_mode_pin = 1;
+        Passes<R>::solve_sphere[1](&g);
+        EXPECT_EQ(g.status, 0);
+        EXPECT_EQ(this->f.back(), 0) << ny;
+    }
+}
+
+// All other lines come out with the same bits, whatever one of them holds.
+TYPED_TEST(Poisson, EachLineStandsByItself)
+{
+    using R = TypeParam;
+    using P = Passes<R>;
+    const i64 n = 18, row = n + 1;
+    const auto given = random_values<R>(row * row);
+    for (const i32 narrow : {0, 1})
+        for (int ends = DD; ends <= PP; ++ends)
+            for (const Pass pass : {P::forward_x[ends], P::back_x[ends], P::forward_y[ends], P::back_y[ends]})
+                for (const R hostile : {R(1e30), nan_value<R>()}) {
+                    vok_core_test_use_narrow_vectors(narrow);
+                    const auto result_with = [&](R value) {
+                        this->f = given;
+                        this->f[size_t(row + 1)] = value;
+                        auto g = this->record();
+                        g.nx = g.ny = n;
+                        Axis{n, ends}.describe(g.param_int + VOK_PDEPL_FIRST, g.param_int + VOK_PDEPL_FIRST_EVEN);
+                        Axis{n, ends}.describe(g.param_int + VOK_PDEPL_SECOND, g.param_int + VOK_PDEPL_SECOND_EVEN);
+                        pass(&g);
+                        EXPECT_EQ(g.status, 0);
+                        const bool along_x = pass == P::forward_x[ends] || pass == P::back_x[ends];
+                        for (i64 k = 0; k <= n; ++k) this->f[size_t(along_x ? row + k : k * row + 1)] = 0;
+                        return this->f;
+                    };
+                    ASSERT_TRUE(result_with(hostile) == result_with(0)) << end_names[ends] << ' ' << hostile;
+                }
+}
+
+using PoissonCore = Poisson<double>;
+
+TEST_F(PoissonCore, PassesHandTheRecordsParametersToTheCore)
+{
+    using P = Passes<double>;
+    f.assign(25, 1);
+    double reals[10];
+    auto g = record();
+    g.nx = g.ny = 4, g.param_d = reals;
+    g.tt_handle_2d = &reals[0], g.tt_handle_3d_a = &reals[1], g.tt_handle_3d_b = &reals[2];
+    i64* const p = g.param_int;
+    Axis{4, PP}.describe(p + 40, p + 80);
+    Axis{4, PP}.describe(p + 60, p + 100);
+    p[19] = 4, p[25] = 5, p[21] = 6, p[27] = 7;
+    std::vector<CoreCall> calls;
+    core_calls = &calls;
+    for (const Pass pass : {P::forward_2d[PP], P::forward_x[PP], P::forward_y[PP]}) pass(&g);
+    core_calls = nullptr;
+    EXPECT_TRUE((calls == std::vector<CoreCall>{{reals, p + 80, reals + 4},
+                                                {reals, p + 40, reals + 3},
+                                                {reals + 1, p + 80, reals + 4},
+                                                {reals + 1, p + 40, reals + 3},
+                                                {reals + 2, p + 100, reals + 6},
+                                                {reals + 2, p + 60, reals + 5}}));
+}
+
 void trig(bool forward, std::vector<float>& f, const i64* parameters, i64* status)
 {
     (forward ? vok_pdett_s_forward_trig_transform : vok_pdett_s_backward_trig_transform)(f.data(), nullptr, parameters,
@@ -376,7 +504,7 @@ void trig(bool forward, std::vector<double>& f, const i64* parameters, i64* stat
 TYPED_TEST(Poisson, SingleLinesAreSumsOfSinesOrCosines)
 {
     using R = TypeParam;
-    for (const i64 n : {1, 2, 9, 16})
+    for (const i64 n : {1, 2, 9, 16, 37, 74})
         for (const i64 kind : {VOK_TRIG_SINE, VOK_TRIG_COSINE, VOK_TRIG_STAGGERED}) {
             const i64 parameters[] = {n, kind}, first = kind == VOK_TRIG_SINE,
                       last = kind == VOK_TRIG_COSINE ? n : n - 1;
@@ -431,6 +559,9 @@ TYPED_TEST(Poisson, FailedLinesShowInTheStatus)
     EXPECT_LT(status_of(Passes<R>::forward_2d[DD]), 0) << "no kind of transform";
     Axis{20, PP}.describe(g.param_int + VOK_PDEPL_FIRST, g.param_int + VOK_PDEPL_FIRST_EVEN);
     EXPECT_EQ(status_of(Passes<R>::forward_2d[PP]), 0);
+    g.param_int[VOK_PDEPL_FIRST] = 100;
+    EXPECT_LT(status_of(Passes<R>::forward_2d[DD]), 0) << "a transform longer than the line";
+    g.param_int[VOK_PDEPL_FIRST] = 10;
     g.nx = 19;
     EXPECT_LT(status_of(Passes<R>::forward_2d[PP]), 0) << "odd period";
     vok_core_test_fail_allocations_after(0);

@@ -1,29 +1,36 @@
 // Fourier transforms: one dimension after the other, many lines at once.
 #include <vok/core_dft.h>
 
-#include <bit>
 #include <new>
+#include <stdexcept>
 
+#include "core/transforms/axes.hpp"
+#include "core/transforms/copies.hpp"
 #include "core/transforms/engine.hpp"
+#include "core/transforms/lanes.hpp"
 
 namespace vok::core::fft {
 
 namespace {
 
-template <class R> using Complex = std::complex<R>;
+// From this many points on, a line of adjoining points goes by itself: no cache would hold several of them.
+constexpr i64 alone_from = 1 << 15;
+
+// From this many points on, the threads share each single line rather than hold one each.
+constexpr i64 shared_from = 1 << 16;
 
 template <class R> R scale_of(const vok_dft_node& node, Direction direction)
 {
     return R(direction == Direction::forward ? node.forward_scale : node.backward_scale);
 }
 
-// The dimensions of a transform and the batch behind them, as this direction reads and writes them.
-std::vector<Axis> axes_of(const vok_dft_node& top, i64 count, Direction direction)
+// As this direction reads and writes them.
+Axes axes_of(const vok_dft_node& top, i64 count, Direction direction)
 {
     const auto axis = [&](i64 length, i64 in, i64 out) {
         return direction == Direction::forward ? Axis{length, in, out} : Axis{length, out, in};
     };
-    std::vector<Axis> axes;
+    Axes axes;
     for (const vok_dft_node* node = &top; node; node = node->next)
         axes.push_back(axis(node->length, node->in_stride, node->out_stride));
     axes.push_back(axis(count, top.in_distance, top.out_distance));
@@ -31,247 +38,157 @@ std::vector<Axis> axes_of(const vok_dft_node& top, i64 count, Direction directio
 }
 
 // The same for data that is replaced by values of its own type.
-std::vector<Axis> replaced_axes_of(const vok_dft_node& top, i64 count)
+Axes replaced_axes_of(const vok_dft_node& top, i64 count)
 {
-    std::vector<Axis> axes = axes_of(top, count, Direction::forward);
+    Axes axes = axes_of(top, count, Direction::forward);
     for (Axis& axis : axes) axis.out = axis.in;
     return axes;
 }
 
-std::vector<Axis> without(std::vector<Axis> axes, size_t index)
+// Calls run(team, from, to, workspace) for each line of a set.
+template <class R, class From, class To, class Run>
+void each_single_line(const vok_dft_node& node, Team team, const LineSet& set, i64 room, From* x, To* y, const Run& run)
 {
-    axes.erase(axes.begin() + i64(index));
-    return axes;
+    const bool shared = node.length >= shared_from || set.lines() == 1;
+    set.each_group(
+        shared ? Team{} : team, x, y, 1, [&] { return LineWorkspace<R>(engine_of<R>(node), room); },
+        [&](Lines<From> from, Lines<To> to, i64, Complex<R>* workspace) {
+            run(shared ? team : Team{}, from, to, workspace);
+        });
 }
 
-// A sweep over lines side by side, as the halves of a long transform have them.
+// Transforms complex lines along the node's dimension.
 template <class R>
-i32 sweep_neighbours(const vok_dft_node& node, const Sweep<R>& sweep, Lines<R> from, Lines<R> to, i64 lines)
-{
-    const LineSet set({{lines, from.distance, to.distance}});
-    return sweep_lines(node, sweep, {sweep.plan.length(), from.step, to.step}, set, from.x, to.x);
-}
-
-template <class R>
-i32 transform_single(const vok_dft_node& top, const EngineOf<R>& engine, Direction direction, R scale, Lines<R> from,
-                     Lines<R> to, Complex<R>* between)
-{
-    return engine.single->transform(direction, scale, from, to, between,
-                                    [&](const auto&... arguments) { return sweep_neighbours<R>(top, arguments...); });
-}
-
-// Transforms complex lines along one dimension.
-template <class R>
-i32 transform_axis(const vok_dft_node& top, const vok_dft_node& node, Direction direction,
-                   const std::vector<Axis>& axes, size_t index, Complex<R>* x, Complex<R>* y)
+void transform_axis(const vok_dft_node& node, Team team, Direction direction, const LineSet& set, Complex<R>* x,
+                    Complex<R>* y)
 {
     const EngineOf<R>& engine = engine_of<R>(node);
     const R scale = scale_of<R>(node, direction);
-    const LineSet set(without(axes, index));
-    const Axis& along = axes[index];
-    if (!engine.single) return sweep_lines(top, Sweep<R>{*engine.plan, direction, scale}, along, set, x, y);
-
-    const Between<R> between(engine, along.length);
-    if (!between) return VOK_DFT_NO_MEMORY;
-    return set.each_line([&](i64 in, i64 out) {
-        return transform_single<R>(top, engine, direction, scale, {x + in, along.in, 0}, {y + out, along.out, 0},
-                                   between.data());
-    });
+    if (engine.single)
+        return each_single_line<R>(node, team, set, engine.single->room(), x, y, [&](Team own, auto... lines) {
+            engine.single->run(own, direction, scale, lines...);
+        });
+    const Sweep<R> sweep{*engine.plan, direction, scale};
+    const i64 width = sweep.width(set.input(x), set.output(y));
+    set.each_group(
+        team, x, y, width, [&] { return Workspace<R>(sweep.room(width)); },
+        [&](auto from, auto to, i64 count, R* workspace) { sweep.run(from, to, 0, count, workspace); });
 }
 
-template <class R> i32 transform(const vok_dft_node& top, Direction direction, Complex<R>* x, Complex<R>* y, i64 count)
+// Along all dimensions from this node's on. The first of them goes from x to y, the others stay there.
+template <class R>
+void transform_axes(const vok_dft_node* node, Team team, Direction direction, Axes& axes, Complex<R>* x, Complex<R>* y)
 {
-    std::vector<Axis> axes = x == y ? replaced_axes_of(top, count) : axes_of(top, count, direction);
-    size_t index = 0;
-    for (const vok_dft_node* node = &top; node; node = node->next, ++index) {
-        const i32 status = transform_axis(top, *node, direction, axes, index, index ? y : x, y);
-        if (status) return status;
-        if (!index)
-            for (Axis& axis : axes) axis.in = axis.out;
-    }
-    return 0;
-}
-
-// Two real lines make one complex line: its spectrum holds both, told apart by their symmetry.
-template <class R> void split_spectrum(i64 n, const Point<R>* mixed, Point<R>* a, Point<R>* b)
-{
-    for (i64 k = 0; k <= n / 2; ++k) {
-        const Point<R> z = mixed[k], mirrored = mixed[k ? n - k : 0];
-        a[k] = Point<R>{z.re + mirrored.re, z.im - mirrored.im} * R(0.5);
-        b[k] = Point<R>{z.im + mirrored.im, mirrored.re - z.re} * R(0.5);
+    for (; node; node = node->next, x = y) {
+        transform_axis(*node, team, direction, LineSet(axes, size_t(node->index)), x, y);
+        for (Axis& axis : axes) axis.in = axis.out;
     }
 }
 
-template <class R> void mix_spectra(i64 n, const Point<R>* a, const Point<R>* b, Point<R>* mixed)
-{
-    for (i64 k = 1; k <= n / 2; ++k) {
-        mixed[n - k] = {a[k].re + b[k].im, b[k].re - a[k].im};
-        if (2 * k < n) mixed[k] = {a[k].re - b[k].im, a[k].im + b[k].re};
-    }
-    // The values that are their own mirror image are real.
-    mixed[0] = {a[0].re, b[0].re};
-    if (n % 2 == 0) mixed[n / 2] = {a[n / 2].re, b[n / 2].re};
-}
-
-// Dimension 0 between real and complex values, up to twice as many lines as there are lanes at once.
-template <class R> struct RealSweep {
-    const vok_dft_node& top;
-    Direction direction;
-    const Plan<R>& plan;
-    R scale;
-
-    template <class From, class To> i32 run(const std::vector<Axis>& axes, From* x, To* y) const
-    {
-        const LineSet set(without(axes, 0));
-        const Axis along = axes[0], neighbours = set.neighbours();
-        const i64 n = plan.length(), half = n / 2 + 1;
-        return set.template each_group<R>(
-            top, n, 2 * lanes<R>, 2 * plan.room() + 2 * half, [&](i64, i64 in, i64 out, i64 count, Point<R>* points) {
-                Point<R>*const spare = points + plan.room(), *const a = spare + plan.room(), *const b = a + half;
-                const i64 count_a = std::min(count, lanes<R>), count_b = count - count_a;
-                if constexpr (std::is_same_v<From, R>) {
-                    load_real(n, x + in, along.in, neighbours.in, count, points);
-                    const Point<R>* result = plan.run(direction, points, spare);
-                    split_spectrum(n, result, a, b);
-                    for (i64 k = 0; k < 2 * half; ++k) a[k] = a[k] * scale;
-                    const Lines<R> lines{y + out, along.out, neighbours.out};
-                    store(half, a, lines, count_a);
-                    store(half, b, lines.from(lanes<R>), count_b);
-                } else {
-                    const Lines<R> lines{x + in, along.in, neighbours.in};
-                    load(half, lines, count_a, a);
-                    load(half, lines.from(lanes<R>), count_b, b);
-                    mix_spectra(n, a, b, points);
-                    Point<R>* const result = plan.run(direction, points, spare);
-                    for (i64 k = 0; k < n; ++k) result[k] = result[k] * scale;
-                    store_real(n, result, y + out, along.out, neighbours.out, count);
-                }
-            });
-    }
-};
-
-// A long real line alone goes the way of complex ones.
+// Dimension 0, from real values to complex ones or back.
 template <class R, class From, class To>
-i32 transform_real_alone(const vok_dft_node& top, Direction direction, const std::vector<Axis>& axes, From* x, To* y)
+void transform_real_lines(const vok_dft_node& top, const Axes& axes, From* x, To* y)
 {
-    const i64 n = top.length, in_step = axes[0].in, out_step = axes[0].out;
-    const Buffer<Complex<R>> whole(n);
-    const Between<R> between(engine_of<R>(top), n);
-    if (!whole || !between) return VOK_DFT_NO_MEMORY;
-    const Lines<R> line{whole.data(), 1, 0};
-    const auto each_point = [&](i64 points, const auto& body) {
-        share(top, points, 1, [&](i64 first, i64 last) {
-            for (i64 k = first; k < last; ++k) body(k);
-            return 0;
-        });
-    };
-    return LineSet(without(axes, 0)).each_line([&](i64 in, i64 out) {
-        each_point(n, [&](i64 k) {
-            if constexpr (std::is_same_v<From, R>)
-                whole[k] = x[in + k * in_step];
-            else
-                whole[k] = k <= n / 2 ? x[in + k * in_step] : std::conj(x[in + (n - k) * in_step]);
-        });
-        const i32 status = transform_single<R>(top, engine_of<R>(top), direction, scale_of<R>(top, direction), line,
-                                               line, between.data());
-        each_point(std::is_same_v<To, R> ? n : n / 2 + 1, [&](i64 k) {
-            if constexpr (std::is_same_v<To, R>)
-                y[out + k * out_step] = whole[k].real();
-            else
-                y[out + k * out_step] = whole[k];
-        });
-        return status;
-    });
-}
-
-template <class R, class From, class To>
-i32 transform_real_lines(const vok_dft_node& top, Direction direction, const std::vector<Axis>& axes, From* x, To* y)
-{
+    constexpr bool forward = std::is_same_v<From, R>;
     const EngineOf<R>& engine = engine_of<R>(top);
-    if (engine.single) return transform_real_alone<R>(top, direction, axes, x, y);
-    return RealSweep<R>{top, direction, *engine.plan, scale_of<R>(top, direction)}.run(axes, x, y);
+    const R scale = scale_of<R>(top, forward ? Direction::forward : Direction::backward);
+    const LineSet set(axes, 0);
+    if (engine.real_single)
+        return each_single_line<R>(top, {top.hooks}, set, engine.real_single->room(), x, y,
+                                   [&](Team own, auto... lines) { engine.real_single->run(own, scale, lines...); });
+    const RealPlan<R>& plan = *engine.real_plan;
+    const i64 n = top.length, half = n / 2 + 1;
+    set.each_group(
+        {top.hooks}, x, y, plan.lanes(), [&] { return Workspace<R>(plan.room()); },
+        [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
+            const Groups<R> group{workspace, plan.lanes()};
+            group.load(forward ? n : half, from, count);
+            forward ? plan.forward(workspace) : plan.backward(workspace);
+            group.store(forward ? half : n, forward ? plan.point_order() : plan.value_order(), scale, to, count);
+        });
 }
 
-template <class R> i32 transform_real(const vok_dft_node& top, R* x, Complex<R>* y, i64 count)
+template <class R> void transform_real(const vok_dft_node& top, R* x, Complex<R>* y, i64 count)
 {
-    std::vector<Axis> axes = axes_of(top, count, Direction::forward);
-    if (const i32 status = transform_real_lines<R>(top, Direction::forward, axes, x, y)) return status;
+    Axes axes = axes_of(top, count, Direction::forward);
+    transform_real_lines<R>(top, axes, x, y);
     axes[0].length = top.length / 2 + 1;
     for (Axis& axis : axes) axis.in = axis.out;
-    size_t index = 1;
-    for (const vok_dft_node* node = top.next; node; node = node->next, ++index)
-        if (const i32 status = transform_axis(top, *node, Direction::forward, axes, index, y, y)) return status;
-    return 0;
+    transform_axes(top.next, {top.hooks}, Direction::forward, axes, y, y);
 }
 
-template <class R> i32 transform_real(const vok_dft_node& top, Complex<R>* x, R* y, i64 count)
+template <class R> void transform_real(const vok_dft_node& top, Complex<R>* x, R* y, i64 count)
 {
-    std::vector<Axis> axes = axes_of(top, count, Direction::backward);
-    std::vector<Axis> inner = axes;
+    Axes axes = axes_of(top, count, Direction::backward), inner = axes;
     inner[0].length = top.length / 2 + 1;
 
     // The input stays as it is, so that all dimensions but one work on a copy.
-    Buffer<Complex<R>> copy;
-    if (top.next && static_cast<const void*>(x) != y) {
-        i64 size = 1;
-        for (Axis& axis : inner) {
-            axis.out = size;
-            size *= axis.length;
-        }
-        copy = Buffer<Complex<R>>(size);
-        if (!copy) return VOK_DFT_NO_MEMORY;
-    } else {
-        for (Axis& axis : inner) axis.out = axis.in;
+    const bool copied = top.next && static_cast<const void*>(x) != y;
+    i64 size = 1;
+    for (Axis& axis : inner) {
+        axis.out = copied ? size : axis.in;
+        size *= axis.length;
     }
-    Complex<R>* const spectrum = copy ? copy.data() : x;
-    size_t index = 1;
-    for (const vok_dft_node* node = top.next; node; node = node->next, ++index) {
-        const i32 status =
-            transform_axis(top, *node, Direction::backward, inner, index, index == 1 ? x : spectrum, spectrum);
-        if (status) return status;
-        for (Axis& axis : inner) axis.in = axis.out;
-    }
+    Array<Complex<R>> copy(copied ? size : 0);
+    Complex<R>* const spectrum = copied ? copy.data() : x;
+    transform_axes(top.next, {top.hooks}, Direction::backward, inner, x, spectrum);
     for (size_t i = 0; i < axes.size(); ++i) axes[i].in = inner[i].in;
-    return transform_real_lines<R>(top, Direction::backward, axes, spectrum, y);
+    transform_real_lines<R>(top, axes, spectrum, y);
 }
 
 // Real values to real values, one dimension: a line of n holds Re 0, Re 1, Im 1, Re 2 ... of its spectrum.
-template <class R> i32 transform_packed(const vok_dft_node& top, Direction direction, R* x, R* y, i64 count)
+template <class R> void transform_packed(const vok_dft_node& top, Direction direction, R* x, R* y, i64 count)
 {
-    if (top.next) return VOK_DFT_NOT_SUPPORTED;
     const i64 n = top.length, half = n / 2 + 1;
-    const std::vector<Axis> axes = replaced_axes_of(top, count);
-    const Buffer<Complex<R>> spectrum(half * count);
-    if (!spectrum) return VOK_DFT_NO_MEMORY;
-    const bool forward = direction == Direction::forward;
-    const auto each_packed = [&](R* packed, const auto& body) {
+    Axes axes = replaced_axes_of(top, count);
+    Array<Complex<R>> spectrum(half * count);
+    const auto each_packed = [&, step = axes[0].in, distance = axes[1].in](R* packed, const auto& body) {
         for (i64 line = 0; line < count; ++line)
             for (i64 k = 0; k < n; ++k) {
                 R* const parts = reinterpret_cast<R*>(&spectrum[line * half + (k + 1) / 2]);
-                body(packed[line * axes[1].in + k * axes[0].in], parts[k && k % 2 == 0]);
+                body(packed[line * distance + k * step], parts[k && k % 2 == 0]);
             }
     };
-    if (forward) {
-        const std::vector<Axis> halves{{n, axes[0].in, 1}, {count, axes[1].in, half}};
-        const i32 status = transform_real_lines<R>(top, direction, halves, x, spectrum.data());
-        if (!status) each_packed(y, [](R& packed, R part) { packed = part; });
-        return status;
+    if (direction == Direction::forward) {
+        axes[0].out = 1;
+        axes[1].out = half;
+        transform_real_lines<R>(top, axes, x, spectrum.data());
+        each_packed(y, [](R& packed, R part) { packed = part; });
+    } else {
+        axes[0].in = 1;
+        axes[1].in = half;
+        each_packed(x, [](R packed, R& part) { part = packed; });
+        transform_real_lines<R>(top, axes, spectrum.data(), y);
     }
-    each_packed(x, [](R packed, R& part) { part = packed; });
-    const std::vector<Axis> halves{{n, 1, axes[0].out}, {count, half, axes[1].out}};
-    return transform_real_lines<R>(top, direction, halves, spectrum.data(), y);
 }
 
-template <Direction direction, class From, class To> i32 compute(const vok_dft_node* node, From* x, To* y, i64 count)
+// No exception leaves an exported function.
+template <class Work> i32 status_of(const Work& work)
 try {
-    if constexpr (!std::is_same_v<From, To>)
-        return transform_real(*node, x, y, count);
-    else if constexpr (std::is_floating_point_v<From>)
-        return transform_packed(*node, direction, x, y, count);
-    else
-        return transform(*node, direction, x, y, count);
+    work();
+    return 0;
 } catch (const std::bad_alloc&) {
     return VOK_DFT_NO_MEMORY;
+} catch (const std::length_error&) {
+    return VOK_DFT_NO_MEMORY;
+}
+
+template <Direction direction, class From, class To> i32 compute(const vok_dft_node& top, From* x, To* y, i64 count)
+{
+    using R = Real<From>;
+    constexpr bool from_real = std::is_same_v<From, R>, to_real = std::is_same_v<To, R>;
+    if (engine_of<R>(top).is_real() != (from_real || to_real) || (from_real && to_real && top.next))
+        return VOK_DFT_NOT_SUPPORTED;
+    return status_of([&] {
+        if constexpr (from_real != to_real) {
+            transform_real(top, x, y, count);
+        } else if constexpr (from_real) {
+            transform_packed(top, direction, x, y, count);
+        } else {
+            Axes axes = x == y ? replaced_axes_of(top, count) : axes_of(top, count, direction);
+            transform_axes(&top, {top.hooks}, direction, axes, x, y);
+        }
+    });
 }
 
 // One line of adjoining points, in the caller's workspace.
@@ -279,31 +196,46 @@ template <class R, Direction direction>
 i32 transform_line(void* input, void* output, vok_dft_node* node, void* workspace)
 {
     const EngineOf<R>& engine = engine_of<R>(*node);
-    const Lines<R> from{static_cast<Complex<R>*>(input), 1, 0}, to{static_cast<Complex<R>*>(output), 1, 0};
-    Point<R>* const points = static_cast<Point<R>*>(workspace);
-    if (!engine.single) {
-        Sweep<R>{*engine.plan, direction}.run(from, to, 0, 1, points);
-        return 0;
-    }
-    const auto run = [&](const Sweep<R>& sweep, Lines<R> x, Lines<R> y, i64 lines) {
-        for (i64 line = 0; line < lines; line += lanes<R>)
-            sweep.run(x, y, line, std::min(lanes<R>, lines - line), points);
-        return 0;
-    };
-    Complex<R>* const between = reinterpret_cast<Complex<R>*>(points + engine.single->workspace());
-    return engine.single->transform(direction, R(1), from, to, between, run);
+    if (engine.is_real()) return VOK_DFT_NOT_SUPPORTED;
+    const Lines<Complex<R>> from{static_cast<Complex<R>*>(input), 1}, to{static_cast<Complex<R>*>(output), 1};
+    return status_of([&] {
+        if (engine.single)
+            engine.single->run({}, direction, 1, from, to, static_cast<Complex<R>*>(workspace));
+        else
+            Sweep<R>{*engine.plan, direction}.run(from, to, 0, 1, static_cast<R*>(workspace));
+    });
 }
 
-template <class R> void install(vok_dft_node& node, std::unique_ptr<EngineOf<R>> engine)
+// Whether so many lines of so many complex points go one at a time rather than side by side.
+bool go_alone(i64 points, i64 lines, bool adjoining, i64 lanes)
 {
-    const i64 points = engine->single ? engine->single->workspace() : 2 * engine->plan->room();
-    node.work_bytes = points * i64(sizeof(Point<R>)) + node.length * i64(sizeof(Complex<R>));
+    constexpr i64 groups_for_all_threads = 8;
+    if (points <= largest_factor) return false;
+    if (lines < lanes / 2 || (adjoining && points >= alone_from)) return true;
+    return points > longest_convolved_in_lanes && (has_large_factor(points) || lines < groups_for_all_threads * lanes);
+}
+
+template <class R> EngineOf<R>& install_engine(vok_dft_node& node, i64 lines, bool real)
+{
+    const i64 n = node.length, lanes = lanes_of_processor<R>();
+    const bool alone =
+        go_alone(real && n % 2 == 0 ? n / 2 : n, lines, node.in_stride == 1 && node.out_stride == 1, lanes);
+    auto engine = std::make_unique<EngineOf<R>>();
+    if (real && alone)
+        engine->real_single.emplace(n, lanes);
+    else if (real)
+        engine->real_plan.emplace(n, lanes);
+    else if (alone)
+        node.work_bytes = engine->single.emplace(n, lanes).room() * i64(sizeof(Complex<R>));
+    else
+        node.work_bytes = engine->plan.emplace(n, lanes).room() * i64(sizeof(R));
     delete static_cast<Engine*>(node.engine);
-    node.engine = static_cast<Engine*>(engine.release());
+    node.engine = static_cast<Engine*>(engine.get());
     node.forward_c = transform_line<float, Direction::forward>;
     node.backward_c = transform_line<float, Direction::backward>;
     node.forward_z = transform_line<double, Direction::forward>;
     node.backward_z = transform_line<double, Direction::backward>;
+    return *engine.release();
 }
 
 void free_four_step(vok_dft_node& node);
@@ -331,8 +263,9 @@ void free_four_step(vok_dft_node& node)
     delete record;
 }
 
-template <class R> i32 commit(vok_dft_node* top)
-try {
+template <class R> i32 commit(vok_dft_node* top, bool real)
+{
+    if (top->dims > most_dimensions) return VOK_DFT_NOT_SUPPORTED;
     // The layer's products wrap where they overflow; here is where that is noticed.
     i64 points = 1;
     for (vok_dft_node* node = top; node; node = node->next)
@@ -341,43 +274,40 @@ try {
     if (top->count < 0 || __builtin_mul_overflow(points, i64(sizeof(Complex<R>)), &bytes) ||
         __builtin_mul_overflow(bytes, std::max<i64>(top->count, 1), &bytes))
         return VOK_DFT_WRONG_LENGTH;
-    for (vok_dft_node* node = top; node; node = node->next) {
-        const i64 lines = points / node->length * std::max<i64>(top->count, 1);
-        install(*node, std::make_unique<EngineOf<R>>(node->length, lines));
-    }
-    return 0;
-} catch (const std::bad_alloc&) {
-    return VOK_DFT_NO_MEMORY;
+    return status_of([&] {
+        for (vok_dft_node* node = top; node; node = node->next)
+            install_engine<R>(*node, points / node->length * std::max<i64>(top->count, 1), real && node == top);
+    });
 }
 
-// A child for one of the two sweeps of a long transform, which takes its lines together or one by one.
-template <class R> vok_dft_node* half_node(const vok_dft_node& parent, i64 length)
+// Puts a child for one of the two sweeps of a long transform into `slot`. It takes its lines together or one by one.
+template <class R> EngineOf<R>& add_half(vok_dft_node*& slot, const vok_dft_node& parent, i64 length)
 {
-    auto node = std::make_unique<vok_dft_node>();
-    node->length = length;
-    node->hooks = parent.hooks;
-    auto engine = std::make_unique<EngineOf<R>>(length, 1);
-    if (!engine->plan) engine->plan = std::make_unique<Plan<R>>(length);
-    install(*node, std::move(engine));
-    return node.release();
+    slot = new vok_dft_node{};
+    slot->length = length;
+    slot->hooks = parent.hooks;
+    EngineOf<R>& engine = install_engine<R>(*slot, 1, false);
+    if (!engine.plan) engine.plan.emplace(length, engine.single->lanes());
+    return engine;
 }
 
 template <class R> i32 plan_four_step(vok_dft_node& node, i64 len1, i64 len2, i32 mode)
-try {
+{
     free_four_step(node);
-    node.four_step = new vok_dft_four_step{};
-    vok_dft_four_step& record = *node.four_step;
-    record.len1 = len1;
-    record.len2 = record.ld = len2;
-    record.mode = mode;
-    record.first_node = half_node<R>(node, len1);
-    record.second_node = half_node<R>(node, len2);
-    if (mode == 0 && !(record.work_cache = vok_serv_malloc(size_t(len1 * len2) * sizeof(Complex<R>), 64)))
-        throw std::bad_alloc();
-    return 0;
-} catch (const std::bad_alloc&) {
-    free_four_step(node);
-    return VOK_DFT_NO_MEMORY;
+    const i32 status = status_of([&] {
+        node.four_step = new vok_dft_four_step{};
+        vok_dft_four_step& record = *node.four_step;
+        record.len1 = len1;
+        record.len2 = record.ld = len2;
+        record.mode = mode;
+        EngineOf<R>& first = add_half<R>(record.first_node, node, len1);
+        first.turns.emplace(*first.plan, len2);
+        add_half<R>(record.second_node, node, len2);
+        if (mode == 0 && !(record.work_cache = vok_serv_malloc(size_t(len1 * len2) * sizeof(Complex<R>), 64)))
+            throw std::bad_alloc();
+    });
+    if (status) free_four_step(node);
+    return status;
 }
 
 // The first sweep: len2 lines of len1 points, then the turn between the sweeps. With a target the source
@@ -385,20 +315,21 @@ try {
 template <class R>
 i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source, Complex<R>* target,
                 const vok_dft_four_step& record, i64 direction)
-try {
-    const Roots<R> roots(len1 * len2);
-    const Sweep<R> sweep{*engine_of<R>(*record.first_node).plan,
-                         direction > 0 ? Direction::forward : Direction::backward, 1, &roots};
-    const Lines<R> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1}, columns{target, record.ld, 1};
-    return sweep_neighbours(node, sweep, target ? stored : adjoining, record.mode == 0 ? columns : adjoining, len2);
-} catch (const std::bad_alloc&) {
-    return VOK_DFT_NO_MEMORY;
+{
+    const EngineOf<R>& engine = engine_of<R>(*record.first_node);
+    const Sweep<R> sweep{*engine.plan, direction > 0 ? Direction::forward : Direction::backward, 1, &*engine.turns};
+    const Lines<Complex<R>> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1},
+        columns{target, record.ld, 1};
+    return status_of(
+        [&] { sweep.run({node.hooks}, target ? stored : adjoining, record.mode == 0 ? columns : adjoining, len2); });
 }
 
 template <class R> i32 second_sweep(Complex<R>* data, i64 len1, const vok_dft_node& node, Direction direction, R scale)
 {
-    const Lines<R> lines{data, len1, 1};
-    return sweep_neighbours(node, Sweep<R>{*engine_of<R>(node).plan, direction, scale}, lines, lines, len1);
+    const Lines<Complex<R>> lines{data, len1, 1};
+    return status_of([&] {
+        Sweep<R>{*engine_of<R>(node).plan, direction, scale}.run({node.hooks}, lines, lines, len1);
+    });
 }
 
 // Runs before each commit: what an earlier one left is given back first.
@@ -475,31 +406,31 @@ i32 vok_dft_plan_four_step(vok_dft_node* node, i64 len1, i64 len2, i32 mode)
     return single ? plan_four_step<float>(*node, len1, len2, mode) : plan_four_step<double>(*node, len1, len2, mode);
 }
 
-// The precision is the first letter of the form.
-#define COMMIT(form)                                                         \
-    i32 vok_dft_commit_descriptor_core_##form(vok_dft_node* node)            \
-    {                                                                        \
-        return #form[0] == 'd' ? commit<double>(node) : commit<float>(node); \
+// The first letter of the form is the precision, the third the domain.
+#define COMMIT(form)                                                                                           \
+    i32 vok_dft_commit_descriptor_core_##form(vok_dft_node* node)                                              \
+    {                                                                                                          \
+        return #form[0] == 'd' ? commit<double>(node, #form[2] == 'r') : commit<float>(node, #form[2] == 'r'); \
     }
 #include <vok/rows/dft_commit.inc>
 
 #define IN_PLACE_AND_OUT(direction, letters, type)                                                           \
     i32 vok_dft_x##letters##direction(vok_dft_node* node, type* data, i64 count, void*)                      \
     {                                                                                                        \
-        return compute<Direction::direction>(node, data, data, count);                                       \
+        return compute<Direction::direction>(*node, data, data, count);                                      \
     }                                                                                                        \
     i32 vok_dft_x##letters##direction##_out(vok_dft_node* node, type* input, type* output, i64 count, void*) \
     {                                                                                                        \
-        return compute<Direction::direction>(node, input, output, count);                                    \
+        return compute<Direction::direction>(*node, input, output, count);                                   \
     }
 #define BETWEEN_TYPES(direction, letters, from, to)                                                        \
     i32 vok_dft_x##letters##direction(vok_dft_node* node, from* data, to*, i64 count, void*)               \
     {                                                                                                      \
-        return compute<Direction::direction>(node, data, reinterpret_cast<to*>(data), count);              \
+        return compute<Direction::direction>(*node, data, reinterpret_cast<to*>(data), count);             \
     }                                                                                                      \
     i32 vok_dft_x##letters##direction##_out(vok_dft_node* node, from* input, to* output, i64 count, void*) \
     {                                                                                                      \
-        return compute<Direction::direction>(node, input, output, count);                                  \
+        return compute<Direction::direction>(*node, input, output, count);                                 \
     }
 #include <vok/rows/dft.inc>
 

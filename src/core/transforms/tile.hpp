@@ -13,7 +13,7 @@ template <class T> struct Register {
     using Unit = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
     using type [[gnu::vector_size(32)]] = Unit;
     using InMemory [[gnu::aligned(alignof(T)), gnu::may_alias]] = type;
-    static constexpr int units = 32 / sizeof(Unit), units_each = sizeof(T) / sizeof(Unit);
+    static constexpr int units_each = sizeof(T) / sizeof(Unit);
 };
 
 // How many elements a register holds, and so the edge of a tile.
@@ -31,18 +31,25 @@ template <int block, int units> constexpr int from_second(int unit)
 }
 
 // Inline, or the rows would go through memory.
-template <class T, int block, int... unit>
-[[gnu::always_inline]] inline void swap_blocks(typename Register<T>::type* rows, std::integer_sequence<int, unit...>)
+template <int units_each, int block, class Row, int... unit>
+[[gnu::always_inline]] inline void swap_blocks(Row* rows, std::integer_sequence<int, unit...> each_unit)
 {
-    constexpr int units = Register<T>::units, distance = block / Register<T>::units_each;
-#pragma GCC unroll 8
-    for (int row = 0; row < tile_edge<T>; ++row) {
+    constexpr int units = sizeof...(unit), distance = block / units_each;
+#pragma GCC unroll 16
+    for (int row = 0; row < units / units_each; ++row) {
         if (row & distance) continue;
-        const auto first = rows[row], second = rows[row + distance];
+        const Row first = rows[row], second = rows[row + distance];
         rows[row] = __builtin_shufflevector(first, second, from_first<block, units>(unit)...);
         rows[row + distance] = __builtin_shufflevector(first, second, from_second<block, units>(unit)...);
     }
-    if constexpr (distance > 1) swap_blocks<T, block / 2>(rows, std::integer_sequence<int, unit...>());
+    if constexpr (distance > 1) swap_blocks<units_each, block / 2>(rows, each_unit);
+}
+
+// Transposes a square of elements whose rows are registers of any width.
+template <int units_each = 1, class Row> [[gnu::always_inline]] inline void transpose_registers(Row* rows)
+{
+    constexpr int units = sizeof(Row) / sizeof(rows[0][0]);
+    swap_blocks<units_each, units / 2>(rows, std::make_integer_sequence<int, units>());
 }
 
 // b(j, i) = a(i, j) for a whole tile, both stored by columns.
@@ -52,7 +59,7 @@ template <class T> [[gnu::always_inline]] inline void transpose_tile(const T* a,
     typename Register<T>::type rows[tile_edge<T>];
 #pragma GCC unroll 8
     for (int j = 0; j < tile_edge<T>; ++j) rows[j] = *reinterpret_cast<const InMemory*>(a + j * lda);
-    swap_blocks<T, Register<T>::units / 2>(rows, std::make_integer_sequence<int, Register<T>::units>());
+    transpose_registers<Register<T>::units_each>(rows);
 #pragma GCC unroll 8
     for (int i = 0; i < tile_edge<T>; ++i) *reinterpret_cast<InMemory*>(b + i * ldb) = rows[i];
 }

@@ -7,19 +7,19 @@ namespace vok::poisson {
 // The directions by the names that the passes have.
 template <class T> void transform_2d(vok_pdepl_thread_params& g, Ends ends, bool forward)
 {
-    transform<T>(g, rows_2d(g), first_direction, ends, forward, false);
+    transform<T>(g, rows_2d(g), first_direction, g.tt_handle_2d, ends, forward, false);
 }
 template <class T> void transform_3d_x(vok_pdepl_thread_params& g, Ends ends, bool forward)
 {
-    transform<T>(g, along_x(g), first_direction, ends, forward, true);
+    transform<T>(g, along_x(g), first_direction, g.tt_handle_3d_a, ends, forward, true);
 }
 template <class T> void transform_3d_y(vok_pdepl_thread_params& g, Ends ends, bool forward)
 {
-    transform<T>(g, along_y(g), second_direction, ends, forward, true);
+    transform<T>(g, along_y(g), second_direction, g.tt_handle_3d_b, ends, forward, true);
 }
 template <class T> void transform_3d_z(vok_pdepl_thread_params& g, Ends ends, bool forward)
 {
-    transform<T>(g, along_z(g), first_direction, ends, forward, true);
+    transform<T>(g, along_z(g), first_direction, g.tt_handle_3d_a, ends, forward, true);
 }
 template <class T> void solve_nonuniform_3d(vok_pdepl_thread_params& g, Ends ends) { solve_nonuniform<T>(g, ends); }
 

@@ -2,6 +2,8 @@
 // are solved in double.
 #pragma once
 
+#include <limits>
+
 #include "layer/transforms/poisson.hpp"
 
 namespace vok::poisson {
@@ -25,6 +27,20 @@ struct Eliminated {
 // A last row without a solution of its own is an error, or fits any value when its right side is 0.
 enum class Singular { fails, fits_zero };
 
+// Those of the `lines` whose rows all add up to 0, so that any constant may be added to a solution. The last pivot
+// can't tell: where the coefficients vary, it holds the rounding errors of the largest of them.
+template <class RowOf> Mask leave_constant_free(Mask lines, i64 first, i64 last, bool ring, const RowOf& row_of)
+{
+    constexpr double rounding = 4 * std::numeric_limits<double>::epsilon();
+    const auto any = [&] { return lines[0] | lines[1] | lines[2] | lines[3]; };
+    for (i64 j = first; j <= last && any(); ++j) {
+        const Row row = row_of(j);
+        const Values beside = (j > first || ring ? row.left : Values{}) + (j < last || ring ? row.right : Values{});
+        lines &= magnitude(row.diagonal - beside) <= rounding * magnitude(row.diagonal);
+    }
+    return lines;
+}
+
 // Solves rows `first` to `last` into u. In a ring those two are neighbours. Lines in `pinned` may be
 // singular up to rounding: their free constant becomes 0. Returns the lines that failed; their values mean
 // nothing.
@@ -35,13 +51,13 @@ Mask solve_lines(i64 first, i64 last, bool ring, Singular rule, Mask pinned, Eli
     Mask failed{};
     if (last < first) return failed;
     const Values none{}, one = none + 1;
-    const Values tolerance = pinned ? none + double(last - first + 4) * 4e-16 : none;
+    const Mask free = leave_constant_free(pinned, first, last, ring, row_of);
     Eliminated before{none, none, ring ? one : none};
     for (i64 j = first; j <= last; ++j) {
         const Row row = row_of(j);
         Values pivot = row.diagonal - row.left * before.next, side = row.side + row.left * before.fixed;
         if (j == last && !ring) {
-            const Mask singular = magnitude(pivot) <= tolerance * magnitude(row.diagonal);
+            const Mask singular = free | (pivot == none);
             failed |= singular & ~pinned & (rule == Singular::fails ? ~Mask{} : side != none);
             side = singular ? none : side;
             pivot = singular ? one : pivot;
@@ -65,7 +81,7 @@ Mask solve_lines(i64 first, i64 last, bool ring, Singular rule, Mask pinned, Eli
             factor = row.next * factor + row.wrapped;
         }
         const Values pivot = 1 - (before.wrapped + before.next * factor);
-        const Mask singular = magnitude(pivot) <= tolerance;
+        const Mask singular = free | (pivot == none);
         failed |= singular & ~pinned;
         wrapped = u[last] = singular ? none : (before.fixed + before.next * fixed) / (singular ? one : pivot);
     }

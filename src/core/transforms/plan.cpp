@@ -1,0 +1,326 @@
+#include "core/transforms/plan.hpp"
+
+#include <bit>
+#include <cmath>
+
+#include "core/transforms/lanes.hpp"
+
+namespace vok::core::fft {
+
+namespace {
+
+// Transforms that fit into so much of the first cache go through all their steps before the next one begins.
+constexpr i64 cached_bytes = 32 << 10;
+
+template <class P> void butterfly(P& a, P& b)
+{
+    const P sum = a + b;
+    b = a - b;
+    a = sum;
+}
+
+template <class P> void butterfly(P& a, P& b, P& c, P& d)
+{
+    const P even = a + c, odd = b + d, difference = a - c, turned = times_minus_i(b - d);
+    a = even + odd;
+    b = difference + turned;
+    c = even - odd;
+    d = difference - turned;
+}
+
+template <class R, class P> void butterfly_of_eight(P* a)
+{
+    constexpr R half_root = R(M_SQRT1_2);
+    P even[] = {a[0], a[2], a[4], a[6]}, odd[] = {a[1], a[3], a[5], a[7]};
+    butterfly(even[0], even[1], even[2], even[3]);
+    butterfly(odd[0], odd[1], odd[2], odd[3]);
+    odd[1] = (times_minus_i(odd[1]) + odd[1]) * half_root;
+    odd[2] = times_minus_i(odd[2]);
+    odd[3] = (times_minus_i(odd[3]) - odd[3]) * half_root;
+#pragma GCC unroll 4
+    for (int k = 0; k < 4; ++k) {
+        a[k] = even[k] + odd[k];
+        a[k + 4] = even[k] - odd[k];
+    }
+}
+
+// Points k and radix - k share the products of their sums and differences.
+template <i64 most, class P, class R> void odd_butterfly(i64 radix, const Complex<R>* roots, P* a)
+{
+    const i64 half = radix / 2;
+    const P first = a[0];
+    P sums[most / 2 + 1], differences[most / 2 + 1];
+#pragma GCC unroll 3
+    for (i64 j = 1; j <= half; ++j) {
+        sums[j] = a[j] + a[radix - j];
+        differences[j] = a[j] - a[radix - j];
+        a[0] = a[0] + sums[j];
+    }
+#pragma GCC unroll 3
+    for (i64 k = 1; k <= half; ++k) {
+        P even = first + sums[1] * roots[k].real(), odd = differences[1] * roots[k].imag();
+#pragma GCC unroll 2
+        for (i64 j = 2, power = k; j <= half; ++j) {
+            power += power + k < radix ? k : k - radix;
+            even = even + sums[j] * roots[power].real();
+            odd = odd + differences[j] * roots[power].imag();
+        }
+        a[k] = even - times_minus_i(odd);
+        a[radix - k] = even + times_minus_i(odd);
+    }
+}
+
+// One step for all transforms in an array of `length` points. A radix known to the compiler keeps a butterfly in
+// registers; 0 stands for any odd one.
+template <i64 fixed_radix, class R> void run_step(const Step<R>& step, i64 length, i64 lanes, R* points)
+{
+    constexpr i64 most = fixed_radix ? fixed_radix : largest_factor;
+    with_points(lanes, points, [&step, length]<class P>(P* x) {
+        const i64 radix = fixed_radix ? fixed_radix : step.radix, rest = step.rest;
+        const Complex<R>*const twiddles = step.twiddles.data(), *const roots = step.roots.data();
+        const auto run = [=](P* first, auto turn) {
+            P a[most];
+            a[0] = first[0];
+#pragma GCC unroll 8
+            for (i64 k = 1; k < radix; ++k) a[k] = first[rest * k];
+            if constexpr (fixed_radix == 2)
+                butterfly(a[0], a[1]);
+            else if constexpr (fixed_radix == 4)
+                butterfly(a[0], a[1], a[2], a[3]);
+            else if constexpr (fixed_radix == 8)
+                butterfly_of_eight<R>(a);
+            else
+                odd_butterfly<most>(radix, roots, a);
+            first[0] = a[0];
+#pragma GCC unroll 8
+            for (i64 k = 1; k < radix; ++k) first[rest * k] = turn(a[k], k);
+        };
+        for (const P* const end = x + length; x != end; x += radix * rest) {
+            run(x, [](const P& a, i64) { return a; });
+            for (i64 p = 1; p < rest; ++p)
+                run(x + p, [=](const P& a, i64 k) { return a * twiddles[p * (radix - 1) + k - 1]; });
+        }
+    });
+}
+
+template <class R> void run_step(const Step<R>& step, i64 length, i64 lanes, R* points)
+{
+    switch (step.radix) {
+        case 2:
+            return run_step<2>(step, length, lanes, points);
+        case 3:
+            return run_step<3>(step, length, lanes, points);
+        case 4:
+            return run_step<4>(step, length, lanes, points);
+        case 5:
+            return run_step<5>(step, length, lanes, points);
+        case 7:
+            return run_step<7>(step, length, lanes, points);
+        case 8:
+            return run_step<8>(step, length, lanes, points);
+        default:
+            return run_step<0>(step, length, lanes, points);
+    }
+}
+
+// Odd factors first, and eights last, where they need no twiddles. Two fours are quicker than an eight and a two.
+i64 next_radix(i64 length)
+{
+    for (i64 radix = 3; radix <= largest_factor; radix += 2)
+        if (length % radix == 0) return radix;
+    return length == 2 ? 2 : std::countr_zero(uint64_t(length)) % 3 ? 4 : 8;
+}
+
+}  // namespace
+
+bool has_large_factor(i64 length)
+{
+    length >>= std::countr_zero(uint64_t(length));
+    for (i64 factor = 3; factor <= largest_factor; factor += 2)
+        while (length % factor == 0) length /= factor;
+    return length > 1;
+}
+
+std::complex<double> root_of_unity(i64 numerator, i64 denominator)
+{
+    // Reduced to an eighth of the circle, where sine and cosine are exact to the last bit or so.
+    const i64 turn = numerator % denominator, eighth = 8 * turn / denominator;
+    const i64 rest = 8 * turn - eighth * denominator;
+    const double angle = double(eighth % 2 ? denominator - rest : rest) / double(denominator) * (M_PI / 4);
+    double c = std::cos(angle), s = std::sin(angle);
+    if ((eighth + 1) / 2 % 2) std::swap(c, s);
+    if (eighth >= 2 && eighth < 6) c = -c;
+    if (eighth >= 4) s = -s;
+    return {c, -s};
+}
+
+template <class R> Array<Complex<R>> chirp_of(i64 length)
+{
+    Array<Complex<R>> chirp(length);
+    for (i64 j = 0; j < length; ++j) chirp[j] = root_of_unity(i64(__int128(j) * j % (2 * length)), 2 * length);
+    return chirp;
+}
+
+i64 convolution_length(i64 length)
+{
+    const auto shortest = [=](i64 odd) { return odd * i64(std::bit_ceil(uint64_t((2 * length - 2) / odd + 1))); };
+    return std::min({shortest(1), shortest(3), shortest(5), shortest(7)});
+}
+
+template <class R> Array<Complex<R>> untangling_turns(i64 length)
+{
+    Array<Complex<R>> turns(length / 4 + 1);
+    for (i64 k = 0; k <= length / 4; ++k) turns[k] = root_of_unity(4 * k + length, 4 * length);
+    return turns;
+}
+
+template <class R> Plan<R>::Plan(i64 length, i64 lanes) : length_(length), lanes_(lanes)
+{
+    for (Array<i64>& order : order_) order.resize(length);
+    if (has_large_factor(length))
+        prepare_convolution();
+    else
+        add_steps();
+    for (i64 k = 0; k < length; ++k) order_[1][k] = order_[0][k ? length - k : 0];
+}
+
+template <class R> void Plan<R>::add_steps()
+{
+    Array<i64>& order = order_[0];
+    order[0] = 0;
+    for (i64 length = length_, done = 1; length > 1;) {
+        const i64 radix = next_radix(length), rest = length / radix;
+        Step<R>& step = steps_.emplace_back(radix, rest);
+        step.twiddles.reserve(rest * (radix - 1));
+        for (i64 p = 0; p < rest; ++p)
+            for (i64 k = 1; k < radix; ++k) step.twiddles.push_back(Complex<R>(root_of_unity(p * k, length)));
+        if (radix % 2)
+            for (i64 k = 0; k < radix; ++k) step.roots.push_back(Complex<R>(root_of_unity(k, radix)));
+        // Each step sorts the points by one more digit of their number, the lowest first.
+        for (i64 k = done; k < done * radix; ++k) order[k] = order[k - done] + rest;
+        done *= radix;
+        length = rest;
+    }
+}
+
+template <class R> void Plan<R>::run(R* points, i64 groups) const
+{
+    if (inner_)
+        for (i64 group = 0; group < groups; ++group) convolve(points + group * room());
+    else if (length_ > 1)
+        run_from(0, points, groups);
+}
+
+// The steps from `first` on, for `count` transforms that lie one behind the other.
+template <class R> void Plan<R>::run_from(size_t first, R* points, i64 count) const
+{
+    const Step<R>& step = steps_[first];
+    const i64 length = step.radix * step.rest, size = 2 * lanes_ * length;
+    if (count * size * i64(sizeof(R)) <= cached_bytes || step.rest == 1) {
+        for (size_t next = first; next < steps_.size(); ++next) run_step(steps_[next], count * length, lanes_, points);
+    } else if (count > 1) {
+        for (i64 k = 0; k < count; ++k) run_from(first, points + k * size, 1);
+    } else {
+        run_step(step, length, lanes_, points);
+        run_from(first + 1, points, step.radix);
+    }
+}
+
+template <class R> void Plan<R>::prepare_convolution()
+{
+    const i64 size = convolution_length(length_);
+    inner_ = std::make_unique<Plan>(size, lanes_);
+    chirp_ = chirp_of<R>(length_);
+    Array<R> points(inner_->room(), 0);
+    for (i64 j = 0; j < length_; ++j)
+        for (const i64 at : {j, (size - j) % size}) {
+            points[2 * at * lanes_] = chirp_[j].real();
+            points[(2 * at + 1) * lanes_] = -chirp_[j].imag();
+        }
+    inner_->run(points.data());
+    kernel_.resize(size);
+    for (i64 j = 0; j < size; ++j) {
+        const i64 at = inner_->order(Direction::forward)[j];
+        kernel_[j] = Complex<R>(points[2 * at * lanes_], points[(2 * at + 1) * lanes_]) / R(size);
+    }
+    for (i64 k = 0; k < length_; ++k) order_[0][k] = size + inner_->order(Direction::backward)[k];
+}
+
+template <class R> void Plan<R>::convolve(R* points) const
+{
+    const i64 size = inner_->length_;
+    with_points(lanes_, points, [this, size]<class P>(P* x) {
+        for (i64 j = 0; j < length_; ++j) x[j] = x[j] * chirp_[j];
+        std::fill(x + length_, x + size, P{});
+    });
+    inner_->run(points);
+    with_points(lanes_, points, [this, size, order = inner_->order(Direction::forward)](auto* x) {
+        for (i64 j = 0; j < size; ++j) x[size + j] = x[order[j]] * kernel_[j];
+    });
+    inner_->run(points + inner_->room());
+    with_points(lanes_, points, [this, order = order(Direction::forward)](auto* x) {
+        for (i64 k = 0; k < length_; ++k) x[order[k]] = x[order[k]] * chirp_[k];
+    });
+}
+
+template <class R>
+RealPlan<R>::RealPlan(i64 length, i64 lanes)
+    : length_(length),
+      plan_(length % 2 ? length : length / 2, lanes),
+      point_order_(length / 2 + 1),
+      value_order_(length)
+{
+    const i64 *const forward = plan_.order(Direction::forward), *const backward = plan_.order(Direction::backward);
+    std::copy_n(forward, (length + 1) / 2, point_order_.begin());
+    for (i64 k = 0; k < length; ++k) value_order_[k] = length % 2 ? 2 * backward[k] : 2 * backward[k / 2] + k % 2;
+    if (length % 2) return;
+    turns_ = untangling_turns<R>(length);
+    point_order_.back() = plan_.room() / (2 * lanes);
+}
+
+template <class R> void RealPlan<R>::forward(R* values) const
+{
+    if (length_ % 2) {
+        with_points(lanes(), values, [n = length_]<class P>(P* x) {
+            for (i64 k = n - 1; k >= 0; --k) x[k] = P::real(k % 2 ? x[k / 2].im : x[k / 2].re);
+        });
+        return plan_.run(values);
+    }
+    plan_.run(values);
+    with_points(lanes(), values, [half = length_ / 2, order = point_order(), turns = turns_.data()]<class P>(P* x) {
+        const P first = x[order[0]];
+        x[order[0]] = P::real(first.re + first.im);
+        x[order[half]] = P::real(first.re - first.im);
+        for (i64 k = 1; k <= half / 2; ++k) {
+            P low = x[order[k]] * R(0.5), high = x[order[half - k]] * R(0.5);
+            untangle(low, high, turns[k]);
+            x[order[k]] = low;
+            x[order[half - k]] = high;
+        }
+    });
+}
+
+template <class R> void RealPlan<R>::backward(R* points) const
+{
+    with_points(lanes(), points, [n = length_, half = length_ / 2, turns = turns_.data()]<class P>(P* x) {
+        if (n % 2) {
+            x[0] = P::real(x[0].re);
+            for (i64 k = 1; k <= half; ++k) x[n - k] = conjugated(x[k]);
+            return;
+        }
+        x[0] = {x[0].re + x[half].re, x[0].re - x[half].re};
+        for (i64 k = 1; k <= half / 2; ++k) untangle(x[k], x[half - k], std::conj(turns[k]));
+    });
+    plan_.run(points);
+}
+
+template Array<Complex<float>> chirp_of(i64);
+template Array<Complex<double>> chirp_of(i64);
+template Array<Complex<float>> untangling_turns(i64);
+template Array<Complex<double>> untangling_turns(i64);
+template class Plan<float>;
+template class Plan<double>;
+template class RealPlan<float>;
+template class RealPlan<double>;
+
+}  // namespace vok::core::fft

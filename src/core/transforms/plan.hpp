@@ -1,0 +1,94 @@
+// Fourier transforms of several lines at once. Each register holds one point of as many lines, so that the
+// lines are transformed side by side without a single shuffle, and no line ever meets another. Any length works:
+// factors up to 31 have their own step, lengths with larger ones go through a convolution of a good length.
+#pragma once
+
+#include <vok/types.h>
+
+#include <complex>
+#include <memory>
+#include <vector>
+
+#include "common/array.hpp"
+
+namespace vok::core::fft {
+
+enum class Direction { forward = -1, backward = 1 };  // the sign of the exponent
+
+constexpr i64 largest_factor = 31;
+
+bool has_large_factor(i64 length);
+
+// exp(-2 pi i * numerator / denominator), for any numerator that isn't negative.
+std::complex<double> root_of_unity(i64 numerator, i64 denominator);
+
+// With jk = (j^2 + k^2 - (k - j)^2) / 2 a transform is a convolution with the conjugate of this chirp,
+// exp(-i pi j^2 / length), between two multiplications by it.
+template <class R> Array<std::complex<R>> chirp_of(i64 length);
+
+// The length at which that convolution is done.
+i64 convolution_length(i64 length);
+
+// The turns of untangle() for a real line of this even length, up to the middle of its spectrum.
+template <class R> Array<std::complex<R>> untangling_turns(i64 length);
+
+// Cuts transforms of radix * rest points into `radix` ones of `rest` points.
+template <class R> struct Step {
+    i64 radix, rest;
+    Array<std::complex<R>> twiddles;  // radix - 1 for each of the `rest` points
+    Array<std::complex<R>> roots;     // of order radix, for odd ones
+};
+
+// The arrays of the plans hold Points (lanes.hpp), and their sizes count real values.
+template <class R> class Plan {
+public:
+    Plan(i64 length, i64 lanes);
+
+    i64 length() const { return length_; }
+    i64 lanes() const { return lanes_; }
+    i64 room() const { return inner_ ? 2 * inner_->room() : 2 * lanes_ * length_; }
+
+    // Transforms the lines in place, in groups that lie room() apart. Point k of the result is left at
+    // order(direction)[k]: both directions are the same work, one result being the other read backward.
+    void run(R* points, i64 groups = 1) const;
+    const i64* order(Direction direction) const { return order_[direction == Direction::backward].data(); }
+
+private:
+    void add_steps();
+    void run_from(size_t step, R* points, i64 count) const;
+    void prepare_convolution();
+    void convolve(R* points) const;
+
+    i64 length_, lanes_;
+    std::vector<Step<R>> steps_;
+    Array<i64> order_[2];
+    std::unique_ptr<Plan> inner_;  // set when the length has a large prime factor
+    Array<std::complex<R>> chirp_, kernel_;
+};
+
+// Real lines and the length / 2 + 1 points of their spectra. An even length costs half as much as a complex line.
+template <class R> class RealPlan {
+public:
+    RealPlan(i64 length, i64 lanes);
+
+    i64 length() const { return length_; }
+    i64 lanes() const { return plan_.lanes(); }
+    i64 room() const { return plan_.room() + 2 * lanes(); }
+
+    // From one Vector for each value to the spectrum, whose point k is left at point_order()[k].
+    void forward(R* values) const;
+    const i64* point_order() const { return point_order_.data(); }
+
+    // From the spectrum to the values, of which number k is left in the Vector at value_order()[k]. The points that
+    // are their own mirror image count as real.
+    void backward(R* points) const;
+    const i64* value_order() const { return value_order_.data(); }
+
+private:
+    i64 length_;
+    Plan<R> plan_;
+    Array<std::complex<R>> turns_;
+    Array<i64> point_order_, value_order_;
+};
+
+}  // namespace vok::core::fft

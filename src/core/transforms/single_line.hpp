@@ -1,0 +1,65 @@
+// Transforms of one line at a time, which has no neighbours to fill the lanes with or is too long to be held beside
+// them.
+#pragma once
+
+#include "core/transforms/lines.hpp"
+
+namespace vok::core::fft {
+
+// Beside others, a line with a large prime factor takes four to five times its own room in each lane of each
+// thread. Longer ones than this go one at a time.
+constexpr i64 longest_convolved_in_lanes = 4096;
+
+// The line is a matrix whose lines are transformed down, turned, and then transformed across. A length without
+// the factors for that goes through a convolution, which is such a matrix. The arrays' sizes count complex values.
+template <class R> class SingleLine {
+public:
+    using Complexes = Lines<std::complex<R>>;
+
+    SingleLine(i64 length, i64 lanes);
+
+    i64 length() const { return length_; }
+    i64 lanes() const { return down_.lanes(); }
+    i64 room() const { return matrix_room() + i64(kernel_.size()); }
+
+    // All of `from` is read before `to` is written.
+    void run(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
+             std::complex<R>* workspace) const;
+
+private:
+    SingleLine(i64 length, i64 size, i64 lanes);
+    i64 matrix_room() const { return down_.length() * row_; }
+    void run_matrix(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
+                    std::complex<R>* workspace) const;
+
+    i64 length_;
+    Plan<R> down_, across_;
+    Turns<R> turns_;
+    i64 row_;                                // of the matrix between the sweeps
+    Array<std::complex<R>> chirp_, kernel_;  // for the convolution
+};
+
+// A real line and the length / 2 + 1 points of its spectrum. An even length costs half as much as a complex line.
+template <class R> class SingleRealLine {
+public:
+    using Complexes = Lines<std::complex<R>>;
+
+    SingleRealLine(i64 length, i64 lanes);
+
+    i64 room() const { return line_.room() + line_.length(); }
+
+    // Forward; `to` may lie where `from` does.
+    void run(Team team, R scale, const Lines<R>& from, const Complexes& to, std::complex<R>* workspace) const;
+
+    // Backward. The points that are their own mirror image count as real.
+    void run(Team team, R scale, const Complexes& from, const Lines<R>& to, std::complex<R>* workspace) const;
+
+private:
+    void untangle_line(Team team, Direction direction, const Complexes& from, const Complexes& to) const;
+
+    i64 length_;
+    SingleLine<R> line_;
+    Array<std::complex<R>> turns_;
+};
+
+}  // namespace vok::core::fft
