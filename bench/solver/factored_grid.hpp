@@ -7,26 +7,37 @@
 
 namespace vok::bench {
 
-// The factored Laplacian of a grid; as a general matrix it has a drift.
-class FactoredGrid {
-public:
-    FactoredGrid(i32 type, i32 side, int dimensions, bool on_disk = false)
-        : type_(type), n_(i32(std::pow(side, dimensions))), on_disk_(on_disk)
+// The Laplacian of a grid; as a general matrix it has a drift.
+struct GridMatrix {
+    i32 type, n;
+    std::vector<i32> starts{1}, columns;
+    std::vector<double> values;
+
+    GridMatrix(i32 type, i32 side, int dimensions) : type(type), n(i32(std::pow(side, dimensions)))
     {
         const bool general = type == VOK_PDS_REAL_GENERAL;
-        for (i32 i = 0; i < n_; ++i) {
+        const auto add = [&](i32 column, double value) { columns.push_back(column + 1), values.push_back(value); };
+        for (i32 i = 0; i < n; ++i) {
             add(i, 2 * dimensions);
-            for (i32 step = 1; step < n_; step *= side) {
+            for (i32 step = 1; step < n; step *= side) {
                 if (i / step % side < side - 1) add(i + step, general ? -0.7 : -1);
                 if (i / step % side > 0 && general) add(i - step, -1.3);
             }
-            starts_.push_back(i32(columns_.size()) + 1);
+            starts.push_back(i32(columns.size()) + 1);
         }
+    }
+};
+
+class FactoredGrid {
+public:
+    FactoredGrid(i32 type, i32 side, int dimensions, bool on_disk = false)
+        : a_(type, side, dimensions), on_disk_(on_disk)
+    {
         call(12);
     }
     ~FactoredGrid() { call(VOK_PDS_RELEASE); }
 
-    i32 order() const { return n_; }
+    i32 order() const { return a_.n; }
 
     const solver::Symbolic<i32>& symbolic() const { return static_cast<solver::Handle<i32>*>(state_[0])->symbolic; }
 
@@ -38,18 +49,14 @@ public:
         const i32 one = 1, silent = 0;
         i32 iparm[64] = {}, error;
         iparm[solver::parameter::out_of_core] = on_disk_;
-        vok_pds_lp64_vavoviv(state_, &one, &one, &type_, &phase, &n_, values_.data(), starts_.data(), columns_.data(),
-                             nullptr, &nrhs, iparm, &silent, b, x, &error);
+        vok_pds_lp64_vavoviv(state_, &one, &one, &a_.type, &phase, &a_.n, a_.values.data(), a_.starts.data(),
+                             a_.columns.data(), nullptr, &nrhs, iparm, &silent, b, x, &error);
         if (error) std::abort();
     }
 
 private:
-    void add(i32 column, double value) { columns_.push_back(column + 1), values_.push_back(value); }
-
-    i32 type_, n_;
+    GridMatrix a_;
     bool on_disk_;
-    std::vector<i32> starts_{1}, columns_;
-    std::vector<double> values_;
     void* state_[64] = {};
 };
 

@@ -210,7 +210,7 @@ struct SolverCaller {
     template <class T, class I> solver::Solver<T, I>& state() { return *static_cast<solver::Solver<T, I>*>(pt[0]); }
     template <class I> solver::Handle<I>& handle() { return *static_cast<solver::Handle<I>*>(pt[0]); }
 
-private:
+protected:
     template <class R, class I, class... Rest> i64 call(void (*entry)(void**, const I*, Rest...), i64 phase)
     {
         const size_t parts = has_complex_values(int(mtype)) ? 2 : 1;

@@ -1,8 +1,6 @@
 // What the cluster solver's entry keeps behind `pt`: one of its two ways through the phases.
 #pragma once
 
-#include <memory>
-
 #include "layer/cluster_solver/communicator.hpp"
 #include "layer/solver/entry.hpp"
 
@@ -12,6 +10,12 @@ namespace vok::cluster {
 namespace layout {
 constexpr i64 on_root = 0, solution_on_root = 1, own_rows = 2, solution_everywhere = 3;
 }
+
+// Places in iparm.
+constexpr i64 first_own_row = 40, last_own_row = 41;
+constexpr i64 results_in_iparm[] = {solver::parameter::steps_taken, solver::parameter::replaced,
+                                    solver::parameter::positive,    solver::parameter::negative,
+                                    solver::parameter::failing_row, solver::parameter::backward_error};
 
 // A call that has passed the entry's checks on all ranks: its scalars and parameters are the same everywhere and can be
 // followed, the arrays that its phases need are there, `ia` ascends, `ja` is in range, and every row has a rank. The
@@ -42,8 +46,5 @@ public:
     Communicator ranks;
     solver::Handle<I> analysed;  // only matrix_type, orig_n, iparm, and symbolic.marked as 0 or 1
 };
-
-// The analysis is made on the root, which has the whole matrix. Local; throws bad_alloc.
-template <class T, class I> std::unique_ptr<Path<I>> make_central_path();
 
 }  // namespace vok::cluster

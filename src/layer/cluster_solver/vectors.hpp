@@ -7,6 +7,8 @@
 
 namespace vok::cluster {
 
+inline solver::Range scalar_rows(solver::Range rows, i64 block) { return {rows.first * block, rows.end * block}; }
+
 // The root's `whole` becomes the sum of what the ranks have.
 template <class T>
 void assemble_vectors(const Communicator& ranks, i64 order, i64 columns, solver::Range rows, const T* own, T* whole)

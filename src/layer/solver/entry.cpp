@@ -220,9 +220,7 @@ try {
         return status::no_memory;
 
     const auto run = [&]<class T>(T) { return Run<T, I>{call, phases, iparm, analysed}.go(partners); };
-    const bool single = iparm[parameter::single_precision] == 1;
-    if (is_complex_type(*call.mtype)) return single ? run(std::complex<float>()) : run(std::complex<double>());
-    return single ? run(float()) : run(double());
+    return with_value_type(*call.mtype, iparm[parameter::single_precision] == 1, run);
 } catch (const std::bad_alloc&) {
     return status::no_memory;
 } catch (const std::length_error&) {

@@ -36,6 +36,13 @@ template <class I> Phases phases_of(const Call<I>& call)
     return sound ? phases : Phases{};
 }
 
+// Returns what run gives for a value of the matrix's type.
+template <class Run> auto with_value_type(i64 type, bool single, const Run& run)
+{
+    if (is_complex_type(type)) return single ? run(std::complex<float>()) : run(std::complex<double>());
+    return single ? run(float()) : run(double());
+}
+
 // Returns the error. An analysis keeps the partners, which must be of the call's value type.
 template <class I> i32 enter(const Call<I>& call, AnalysisPartners<I>* partners = nullptr);
 

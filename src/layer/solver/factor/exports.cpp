@@ -2,6 +2,7 @@
 #include <vok/solver_factor.h>
 
 #include "core/solver/diagonal_system.hpp"
+#include "layer/solver/factor/arguments.hpp"
 #include "layer/solver/factor/levels.hpp"
 #include "layer/solver/factor/phase_driver.hpp"
 
@@ -10,38 +11,6 @@
 
 namespace vok::solver {
 namespace {
-
-// Both families of drivers have these parameters, under the same names and in different places.
-#define VOK_FACTOR_JOB                                                                                              \
-    in(I, n), in(I, supernodes), in(I, sn_first), in(int64_t, row_ptr), in(I, rows), in(int64_t, l_ptr),            \
-        in(int64_t, u_ptr), in(I, block), VOK_VARIABLE_BLOCKS, out(T, l_val), out(T, u_val), out(I, piv),           \
-        out(I, piv2), in(int64_t, link_start), in(I, link_source), in(I, link_rows), in(I, link_count),             \
-        in(I, l_entry_start), in(int64_t, l_entry_pos), in(I, u_entry_start), in(int64_t, u_entry_pos),             \
-        in(I, entry_source), in(I, entry_row), in(T, a), in(I, a_column), in(I, perm), in(R, scale), in(I, scaled), \
-        in(I, unsymmetric), in(I, factor_mode), in(I, sign), in(I, pivot_mode), in(R, threshold), in(I, done)
-
-template <class T, class I, class R = Real<T>>
-Factorization<T, I> factorization_of(VOK_LONG_LIST(REFERENCES, VOK_FACTOR_JOB))
-{
-    const Kind kind = kind_of_words(*unsymmetric, *factor_mode, *sign, *pivot_mode);
-    const Structure<I> structure{*n,
-                                 *supernodes,
-                                 sn_first,
-                                 row_ptr,
-                                 rows,
-                                 l_ptr,
-                                 kind.has_upper() ? u_ptr : nullptr,
-                                 std::max<i64>(*block, 1),
-                                 vb_row,
-                                 vb_val};
-    const bool by_rows = *supernodes > 0 && done[0] != 0 && (kind.has_upper() || !structure.variable());
-    return {.factor = {kind, structure, l_val, u_val, piv, piv2},
-            .links = {link_start, link_source, link_rows, link_count},
-            .maps = {l_entry_start, l_entry_pos, u_entry_start, u_entry_pos, entry_source, entry_row},
-            .entries = {a, by_rows, *block > 1 ? a_block_start : nullptr,
-                        *factor_mode == 2 && *scaled > 0 ? scale : nullptr, a_column, perm},
-            .threshold = *threshold};
-}
 
 template <class T, class I, class Run>
 void run_and_report(const Factorization<T, I>& job, I* done, I* replaced, I* positive, I* negative, I* error,
@@ -59,11 +28,7 @@ void run_and_report(const Factorization<T, I>& job, I* done, I* replaced, I* pos
     *positive = I(outcome.counts.positive);
     *negative = I(outcome.counts.negative);
     *error = outcome.error(job.factor.kind);
-    if (*error == status::singular) {
-        i64 node = 0;
-        while (structure.row_of(node + 1) <= outcome.failed_row) ++node;
-        *error = job.entries.perm[node];
-    }
+    if (*error == status::singular) *error = failing_column(job, outcome);
 }
 
 // Whether each supernode comes once and behind its sources. Else workers would wait for ever.

@@ -1,0 +1,208 @@
+// The entry of the cluster solver: all ranks check a call together, and then take it down the path of its analysis.
+#include <vok/cluster_solver.h>
+
+#include <memory>
+
+#include "layer/cluster_solver/central_path.hpp"
+#include "layer/solver/analysis/matrix_copy.hpp"
+
+namespace vok::cluster {
+namespace {
+
+namespace parameter = solver::parameter;
+namespace status = solver::status;
+using solver::Call;
+
+constexpr i64 spread_ordering = 5;
+
+template <class T, class I> std::unique_ptr<Path<I>> make_path(const solver::Parameters<I>& iparm)
+{
+    const bool spread = iparm[parameter::ordering] == spread_ordering || solver::asks_for_marks(iparm) ||
+                        iparm[parameter::out_of_core] != 0;
+    if (spread) throw Failure{status::bad_argument, 1, true};
+    return std::make_unique<CentralPath<T, I>>();
+}
+
+template <class I> class Entry {
+public:
+    Entry(const Call<I>& call, const Communicator& ranks)
+        : call(call), ranks(ranks), request{call, phases_of(call), {}, {}}
+    {
+    }
+
+    void run()
+    {
+        require(call.pt && request.phases.any() && (*call.n == 0 || is_sound()));
+        require(ranks.broadcast_value(fingerprint()) == fingerprint());
+        if (*call.n == 0) return ranks.require(solver::enter(call));
+        if (request.layout() != layout::on_root) require(every_row_has_a_rank());
+
+        const i32 error = status_of_failures([&] {
+            if (request.phases.analyse) analyse();
+            if (request.phases.factor) path->factor(request);
+            if (request.phases.solve) path->solve(request);
+        });
+        share_results();
+        if (error != status::ok) throw Failure{error, 0, false};
+    }
+
+private:
+    void require(bool sound) const { ranks.require(sound ? status::ok : status::bad_argument); }
+
+    bool is_sound() { return find_path() && settle_parameters() && settle_rows() && has_matrix() && has_vectors(); }
+
+    bool find_path()
+    {
+        if (request.phases.analyse) return true;
+        path = dynamic_cast<Path<I>*>(static_cast<solver::Record*>(call.pt[0]));
+        return path && path->analysed.matrix_type == *call.mtype && path->analysed.orig_n == *call.n &&
+               path->ranks.size() == ranks.size() && path->ranks.rank() == ranks.rank();
+    }
+
+    bool settle_parameters()
+    {
+        using namespace parameter;
+        solver::Parameters<I> asked;
+        std::copy_n(call.iparm, count, asked.begin());
+        asked[changed_rows] = 0;
+        asked[most_steps] = std::abs(std::max(asked[most_steps], -std::numeric_limits<I>::max()));
+        if (asked[given] == 0 || path) asked[ordering] = path ? path->analysed.iparm[ordering] : 0;
+        if (path) asked[parameter::layout] = path->analysed.iparm[parameter::layout];
+        solver::Parameters<I>& iparm = request.iparm;
+        if (!solver::settle_parameters(asked.data(), *call.mtype, request.phases, path ? &path->analysed : nullptr,
+                                       iparm))
+            return false;
+
+        const i64 where = request.layout(), solve = request.phases.solve;
+        if (where == cluster::layout::on_root) return true;
+        return where > 0 && where <= cluster::layout::solution_everywhere && iparm[partial] == 0 &&
+               (solve == 0 || (solve == 33 && (iparm[solution_over_b] == 0 || where == cluster::layout::own_rows)));
+    }
+
+    bool settle_rows()
+    {
+        if (request.layout() == layout::on_root) return request.rows = {0, ranks.is_root() ? *call.n : 0}, true;
+        const i64 first = call.iparm[first_own_row], last = call.iparm[last_own_row];
+        if (last < first) return last + 1 == first;
+        if (first < 1 || last > *call.n) return false;
+        return request.rows = {first - 1, last}, true;
+    }
+
+    bool has_matrix() const
+    {
+        const solver::Phases phases = request.phases;
+        if (ranks.is_root() && phases.analyse && solver::asks_for_marks(request.iparm) &&
+            !(call.perm && solver::are_marks<I>({call.perm, size_t(*call.n)})))
+            return false;
+        if (request.rows.empty() || !(phases.analyse || phases.factor)) return true;
+        const solver::Pattern<I> own{request.rows.size(), call.ia, call.ja, request.base()};
+        if (!call.ia || !starts_ascend(own)) return false;
+        if (own.entries() > 0 && (!call.ja || (request.reads_values() && !call.a))) return false;
+        return std::all_of(call.ja, call.ja + own.entries(),
+                           [&](I column) { return column >= own.base && column - own.base < *call.n; });
+    }
+
+    bool has_vectors() const
+    {
+        if (ranks.is_root() && request.phases.factor && request.iparm[parameter::schur] != 0 && !call.x) return false;
+        if (!request.phases.solve || *call.nrhs == 0) return true;
+        const bool has_b = !request.rows.empty();
+        const bool has_x = request.layout() == layout::own_rows
+                               ? has_b
+                               : ranks.is_root() || request.layout() == layout::solution_everywhere;
+        return (!has_b || call.b) && (!has_x || call.x) && !(has_b && has_x && call.b == call.x);
+    }
+
+    // All that decides which messages are sent: ranks that differ in it would wait for each other.
+    auto fingerprint() const
+    {
+        using namespace parameter;
+        const solver::Parameters<I>& p = request.iparm;
+        return std::to_array<i64>({*call.phase,
+                                   *call.mtype,
+                                   *call.n,
+                                   *call.mnum,
+                                   request.phases.solve ? *call.nrhs : 0,
+                                   p[given] != 0,
+                                   p[ordering] == spread_ordering,
+                                   p[solution_over_b] != 0,
+                                   p[most_steps],
+                                   p[tolerance],
+                                   p[small_pivots],
+                                   p[scaling],
+                                   p[transposition],
+                                   p[matching],
+                                   p[pivoting],
+                                   p[backward_error] < 0,
+                                   p[single_precision],
+                                   p[partial],
+                                   p[zero_based] == 1,
+                                   p[schur],
+                                   p[blocks],
+                                   p[parameter::layout],
+                                   p[out_of_core] != 0});
+    }
+
+    bool every_row_has_a_rank() const
+    {
+        Array<Range> ranges;
+        ranks.together([&] { ranges.resize(ranks.size()); });
+        ranks.all_gather(request.rows, ranges.data());
+        std::ranges::sort(ranges, {}, &Range::first);
+        i64 covered = 0;
+        for (const Range range : ranges)
+            if (range.first <= covered) covered = std::max(covered, range.end);
+        return covered == *call.n;
+    }
+
+    // What was behind `pt` stays until the new analysis is complete.
+    void analyse()
+    {
+        std::unique_ptr<Path<I>> fresh;
+        const bool single = request.iparm[parameter::single_precision] == 1;
+        ranks.together([&] {
+            solver::with_value_type(*call.mtype, single, [&]<class T>(T) { fresh = make_path<T, I>(request.iparm); });
+        });
+        fresh->ranks = ranks.split(0);
+        fresh->analysed.matrix_type = *call.mtype;
+        fresh->analysed.orig_n = *call.n;
+        fresh->analysed.iparm = request.iparm;
+        fresh->analysed.symbolic.marked = solver::asks_for_marks(request.iparm);
+        fresh->analyse(request);
+        solver::release(call.pt);
+        path = fresh.release();
+        call.pt[0] = static_cast<solver::Record*>(path);
+    }
+
+    void share_results() const
+    {
+        I results[std::size(results_in_iparm)];
+        for (size_t i = 0; i < std::size(results); ++i) results[i] = call.iparm[results_in_iparm[i]];
+        ranks.broadcast(results, std::size(results));
+        for (size_t i = 0; i < std::size(results); ++i) call.iparm[results_in_iparm[i]] = results[i];
+    }
+
+    const Call<I>& call;
+    const Communicator& ranks;
+    Request<I> request;
+    Path<I>* path = nullptr;
+};
+
+template <class I> i32 enter(const Call<I>& call, const i32* comm)
+{
+    if (call.pt && call.phase && *call.phase == VOK_PDS_RELEASE) return solver::release(call.pt), status::ok;
+    return status_of_failures([&] { Entry<I>(call, Communicator::borrowed(comm)).run(); });
+}
+
+}  // namespace
+}  // namespace vok::cluster
+
+#define ROUTINE(names, result, name, ...)                                                           \
+    result VOK_INDEXED_##names(name)(VOK_LIST(VALUES, __VA_ARGS__))                                 \
+    {                                                                                               \
+        const auto answer = vok::cluster::enter<I>(                                                 \
+            {pt, maxfct, mnum, mtype, phase, n, a, ia, ja, perm, nrhs, iparm, msglvl, b, x}, comm); \
+        if (error) *error = answer;                                                                 \
+    }
+#define VOK_INDEX_FILE <vok/rows/cluster_entry.inc>
+#include <vok/rows/each_index.h>

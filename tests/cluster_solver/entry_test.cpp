@@ -1,0 +1,214 @@
+// The cluster solver with its analysis on the root, through the entry.
+#include "cluster_solver/caller.hpp"
+#include "layer/cluster_solver/central_path.hpp"
+
+namespace vok::test {
+namespace {
+
+void expect_solved(ClusterCaller& c, const System& system, i64 phase = 13)
+{
+    c.pass(system.a), c.pass(system.b);
+    EXPECT_EQ(c.call(phase), 0);
+    EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
+}
+
+// Two grids that hang on a dense block: a separator of several panels, whatever the ordering does.
+SparseMatrix wide_separator(int type, i64 block = 1, i64 width = 420)
+{
+    const i64 dense = width / block, side = 8, grid = side * side;
+    Edges edges;
+    for (i64 i = 0; i < dense; ++i)
+        for (i64 j = 0; j < i; ++j) edges.emplace_back(i, j);
+    for (const i64 first : {dense, dense + grid}) {
+        for (const auto& [v, w] : grid_edges(side, side)) edges.emplace_back(first + v, first + w);
+        for (i64 v = 0; v < grid; v += 3) edges.emplace_back(first + v, 7 * v % dense);
+    }
+    return matrix_on(type, dense + 2 * grid, edges, block);
+}
+
+TEST(ClusterEntry, SolvesAllTypesAndOperations)
+{
+    int turn = 0;
+    for (const int type : matrix_types)
+        for (const bool single : {false, true}) {
+            const SparseMatrix a = single == turn / 2 % 2 ? grid_matrix(type, 9, 7, 5) : wide_separator(type);
+            ClusterCaller c(single, turn++ % 4 == 1 || type == 13);
+            c.pass(a);
+            ASSERT_EQ(c.call(12), 0) << type;
+            for (const int operation : {0, 1, 2}) {
+                SCOPED_TRACE(testing::Message()
+                             << "type " << type << ", single " << single << ", operation " << operation);
+                const System system(a, (operation + turn) % 2 ? 1 : 3, operation);
+                c.iparm[11] = operation;
+                c.pass(system.b);
+                EXPECT_EQ(c.call(33), 0);
+                EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
+            }
+        }
+}
+
+TEST(ClusterEntry, TakesAllLayoutsAndBlocks)
+{
+    int turn = 0;
+    for (const i64 layout : {0, 1, 2, 3})
+        for (const Cut cut : {Cut::in_order, Cut::reversed, Cut::overlapping, Cut::copies, Cut::none_on_root}) {
+            const int type = matrix_types[turn % 9];
+            const i64 blocks = std::array{0, 3, -60}[turn % 3];
+            SCOPED_TRACE(testing::Message() << "layout " << layout << ", cut " << int(cut) << ", type " << type);
+            ClusterCaller c(turn % 4 == 3, turn % 2);
+            c.cut = cut, c.iparm[39] = layout, c.iparm[36] = blocks, c.iparm[34] = turn / 3 % 2;
+            c.iparm[5] = layout % 2 == 0 && turn % 2;
+            c.iparm[0] = 1, c.iparm[20] = turn % 2;
+            const System system(
+                turn % 7 == 2 ? wide_separator(type, 3, 300) : grid_matrix(type, 7, 6, 2, blocks ? 3 : 1), 2);
+            c.pass(system.a), c.a.clear();  // without scaling, the analysis needs no values
+            EXPECT_EQ(c.call(11), 0);
+            expect_solved(c, system, 23);
+            ++turn;
+        }
+}
+
+TEST(ClusterEntry, SolvesSystemsWithFewerRowsThanRanks)
+{
+    for (const i64 n : {1, 2, 5})
+        for (const Cut cut : {Cut::reversed, Cut::copies}) {
+            ClusterCaller c;
+            c.cut = cut, c.iparm[39] = 2;
+            expect_solved(c, System(cut == Cut::copies ? matrix_on(-2, n, {}) : grid_matrix(11, n, 1)));
+        }
+    ClusterCaller empty;
+    empty.mtype = 2;
+    EXPECT_EQ(empty.call(13), 0);
+}
+
+TEST(ClusterEntry, PivotsLikeOneProcessAndRefines)
+{
+    for (const int type : {-2, -4, 6}) {
+        // Nothing on the diagonal of the separator: its panels travel with 2x2 pivots.
+        SparseMatrix a = wide_separator(type, 1, 300);
+        for (i64 i = 0; i < 300; ++i) a.set(i, i, 0), a.set(i, i ^ 1, 1000);
+        const System system(a);
+        ClusterCaller c;
+        SolverCaller alone;
+        alone.pass(a);
+        alone.call(12);
+        expect_solved(c, system);
+        for (const int place : {13, 21, 22}) EXPECT_EQ(c.iparm[place], alone.iparm[place]) << type;
+
+        Numbers whole = c.x;
+        for (const i64 phase : {331, 332, 333}) {
+            EXPECT_EQ(c.call(phase), 0);
+            c.b = c.x;
+        }
+        EXPECT_LE(largest_difference(c.x, whole), 1e-13) << type;
+    }
+
+    // Pivots that were replaced make a poor solution.
+    SparseMatrix a = grid_matrix(-2, 12, 12);
+    a.rows.resize(a.n() + 2);
+    a.set(144, 145, 1);
+    ClusterCaller c;
+    c.iparm[0] = 1, c.iparm[9] = 5, c.iparm[7] = -9, c.iparm[25] = -1, c.iparm[39] = 3;
+    expect_solved(c, System(a));
+    EXPECT_GT(c.iparm[13], 0);
+    EXPECT_GT(c.iparm[6], 1);
+    EXPECT_LT(std::bit_cast<float>(int32_t(c.iparm[25])), 1e-15);
+    EXPECT_TRUE(same_everywhere(c.iparm[6]));
+}
+
+TEST(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
+{
+    const System first(matrix_on(1, 400, grid_edges(20, 20), 1, 1)),
+        second(matrix_on(1, 400, grid_edges(20, 20), 1, 2));
+    ClusterCaller c;
+    c.maxfct = 2, c.iparm[39] = 1;
+    expect_solved(c, first);
+    c.mnum = 2;
+    EXPECT_EQ(c.call(33), -1);
+    expect_solved(c, second, 23);
+    c.mnum = 1;
+    expect_solved(c, first, 33);
+    expect_solved(c, second, 23);
+    expect_solved(c, System(grid_matrix(-4, 11, 6)));
+    EXPECT_EQ(c.call(VOK_PDS_RELEASE), 0);
+    EXPECT_EQ(c.pt[0], nullptr);
+}
+
+TEST(ClusterEntry, AllHearOfABadPivotOrAStop)
+{
+    const System system(wide_separator(2));
+    ClusterCaller c;
+    expect_solved(c, system);
+    for (const i64 row : {0, 140, 280, 419, 420, 460, 500, 547}) {
+        SparseMatrix a = system.a;
+        a.set(row, row, -1);
+        c.pass(a);
+        EXPECT_EQ(c.call(22), -4);
+        EXPECT_EQ(c.iparm[23], row + 1);
+    }
+    EXPECT_EQ(c.call(33), -1);
+    c.pass(system.a);
+    vok_serv_set_progress(
+        [](int32_t, int32_t, const char* text) -> int32_t { return !!std::strstr(text, "Clusters"); });
+    EXPECT_EQ(c.call(22), -13);
+    vok_serv_set_progress(nullptr);
+    expect_solved(c, system, 23);
+}
+
+TEST(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
+{
+    const System system(grid_matrix(2, 9, 9));
+    const std::pair<const char*, void (*)(ClusterCaller&)> faults[] = {
+        {"a gap", [](ClusterCaller& c) { --c.iparm[41]; }},
+        {"rows beyond the matrix", [](ClusterCaller& c) { ++c.iparm[41]; }},
+        {"a column beyond it", [](ClusterCaller& c) { c.ja.back() = 82; }},
+        {"a column below the diagonal", [](ClusterCaller& c) { c.ja.back() = 1; }},
+        {"starts that fall", [](ClusterCaller& c) { c.ia[1] = c.ia[2] + 1; }},
+        {"a NaN", [](ClusterCaller& c) { c.a[0] = NAN; }},
+        {"no values", [](ClusterCaller& c) { c.a = Numbers(); }},
+        {"no x", [](ClusterCaller& c) { c.x = Numbers(); }},
+        {"an unknown layout", [](ClusterCaller& c) { c.iparm[39] = 4; }},
+        {"a solution over b that can't hold it", [](ClusterCaller& c) { c.iparm[39] = 3, c.iparm[5] = 1; }},
+        {"another number of columns", [](ClusterCaller& c) { c.nrhs = rank_count() > 1 ? 0 : -1; }},
+    };
+    for (const auto& [name, spoil] : faults) {
+        ClusterCaller c;
+        c.iparm[39] = 2;
+        c.pass(system.a), c.pass(system.b);
+        if (own_rank() == rank_count() - 1) spoil(c);
+        EXPECT_EQ(c.call(13), -1) << name;
+        EXPECT_EQ(c.call(331), -1) << name;
+    }
+}
+
+TEST(ClusterEntry, AllHearThatOneRankHasNoMemory)
+{
+    const System system(grid_matrix(11, 8, 8), 2);
+    for (const int rank : {0, rank_count() - 1}) {
+        ClusterCaller c;
+        c.cut = Cut::overlapping, c.iparm[39] = 2;
+        c.pass(system.a), c.pass(system.b);
+        for (const i64 phase : {11, 22, 33}) EXPECT_GT(starve(rank, [&] { return c.call(phase); }), 0) << phase;
+        EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
+        if (rank_count() == 1) break;
+    }
+}
+
+TEST(ClusterEntry, RanksShareTheFactorAndItsWideSeparator)
+{
+    const auto replica_of = [](ClusterCaller& c) -> const cluster::Replica<double, i32>& {
+        return static_cast<cluster::CentralPath<double, i32>*>(static_cast<solver::Record*>(c.pt[0]))->replica;
+    };
+    ClusterCaller c;
+    expect_solved(c, System(grid_matrix(2, 18, 18, 18)));
+    const i64 own = std::ssize(replica_of(c).shares[0].l_val), whole = replica_of(c).structure.l_size();
+    EXPECT_EQ(over_ranks(MPI_SUM, own), whole);
+    const double most[] = {1, 0.7, 0.55, 0.45};
+    EXPECT_LE(own, most[std::min(rank_count(), 4) - 1] * double(whole));
+
+    expect_solved(c, System(wide_separator(2)));
+    EXPECT_GE(over_ranks(MPI_SUM, !replica_of(c).levels.back().own().empty()), std::min(rank_count(), 3));
+}
+
+}  // namespace
+}  // namespace vok::test
