@@ -34,6 +34,7 @@ BENCHMARK_CAPTURE(fourier, cube, std::vector<i64>{256, 256, 256})->Apply(setting
 BENCHMARK_CAPTURE(fourier, square, std::vector<i64>{4096, 4096})->Apply(settings);
 BENCHMARK_CAPTURE(fourier, odd_square, std::vector<i64>{3375, 5000})->Apply(settings);
 BENCHMARK_CAPTURE(fourier, line, std::vector<i64>{1 << 24})->Apply(settings);
+BENCHMARK_CAPTURE(fourier, prime_line, std::vector<i64>{1000003})->Apply(settings);
 BENCHMARK_CAPTURE(fourier, small_square, std::vector<i64>{100, 100})->Apply(settings);
 BENCHMARK_CAPTURE(fourier, short_line, std::vector<i64>{1024})->Apply(settings);
 

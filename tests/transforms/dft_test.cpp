@@ -486,7 +486,7 @@ TEST(DftCommit, LargePrimeFactorsTakeTheMemoryOfOneLine)
             descriptor->dimension[0].in_stride = count;
             descriptor->batch = {count, 1, 1};
             ASSERT_EQ(vok_dft_commit_node_s_c2c_1d_omp(descriptor->node), 0);
-            EXPECT_LT(descriptor->node->work_bytes, 5 * n * i64(sizeof(vok_complex8))) << count << " of " << n;
+            EXPECT_LT(descriptor->node->work_bytes, 3 * n * i64(sizeof(vok_complex8))) << count << " of " << n;
         }
 }
 

@@ -33,17 +33,19 @@ template <class R> i64 lanes_of_processor()
 
 // Copies the first bytes of a register from or to memory, and touches none behind them. The rest of the
 // register becomes 0.
+#ifdef __x86_64__
+inline __m256i front_mask(i64 bytes)
+{
+    return _mm256_cmpgt_epi32(_mm256_set1_epi32(int(bytes)), _mm256_setr_epi32(0, 4, 8, 12, 16, 20, 24, 28));
+}
 template <class Vector> void read_front(Vector& to, const void* from, i64 bytes)
 {
-    to = Vector{};
-    std::memcpy(&to, from, size_t(bytes));
+    to = Vector(_mm256_maskload_ps(static_cast<const float*>(from), front_mask(bytes)));
 }
 template <class Vector> void write_front(void* to, const Vector& from, i64 bytes)
 {
-    std::memcpy(to, &from, size_t(bytes));
+    _mm256_maskstore_ps(static_cast<float*>(to), front_mask(bytes), __m256(from));
 }
-
-#ifdef __x86_64__
 template <class Vector>
 requires(sizeof(Vector) == 64) [[gnu::target("avx512f")]] void read_front(Vector& to, const void* from, i64 bytes)
 {
@@ -53,6 +55,16 @@ template <class Vector>
 requires(sizeof(Vector) == 64) [[gnu::target("avx512f")]] void write_front(void* to, const Vector& from, i64 bytes)
 {
     _mm512_mask_storeu_ps(to, __mmask16((1 << bytes / 4) - 1), __m512(from));
+}
+#else
+template <class Vector> void read_front(Vector& to, const void* from, i64 bytes)
+{
+    to = Vector{};
+    std::memcpy(&to, from, size_t(bytes));
+}
+template <class Vector> void write_front(void* to, const Vector& from, i64 bytes)
+{
+    std::memcpy(to, &from, size_t(bytes));
 }
 #endif
 

@@ -7,10 +7,10 @@ namespace vok::core::fft {
 
 namespace {
 
-// Lines that spread over more memory than this don't stay in the cache until their neighbours' turn comes.
+// A line is far when it spreads over more memory than this: it doesn't stay in the cache until its neighbour's turn.
 constexpr i64 far_bytes = 64 << 10;
 
-// There neighbours share the way: so many bytes are fetched from each place, as long as all fit into the second cache.
+// Far neighbours share the way: so many bytes are fetched from each place, as long as all fit into the second cache.
 constexpr i64 band_bytes = 256, cached_bytes = 512 << 10;
 
 // No processor foresees steps across pages: each place is asked for so many steps before its turn.

@@ -9,7 +9,7 @@ namespace {
 // A pass over a line is shared in runs of so many points, which take as long as a transform of a quarter of them.
 constexpr i64 run_length = 1024;
 
-// Rows from this length on are padded, or the points of a column could all fall into one set of the cache.
+// Columns from this length on are padded, or the points of a row could all fall into one set of the cache.
 constexpr i64 padded_from = 128;
 
 // The largest factor that isn't above the square root.
@@ -43,7 +43,7 @@ template <class Body> void each_index(Team team, i64 n, const Body& body)
     });
 }
 
-// Calls body(no point, k, count) for the points k to k + count - 1 that fill a register, up to n.
+// Calls body(type, k, count) for each register of points, k to k + count - 1, up to n; see with_lanes for the type.
 template <class R, class Body> void each_register(Team team, i64 lanes, i64 n, const Body& body)
 {
     share_points(team, n, [&](i64 first, i64 last) {
@@ -75,31 +75,48 @@ SingleLine<R>::SingleLine(i64 length, i64 size, i64 lanes)
       down_(cut(size), lanes),
       across_(size / down_.length(), lanes),
       turns_(down_, across_.length()),
-      row_(round_up(across_.length(), lanes / 2) + (across_.length() >= padded_from ? lanes / 2 : 0))
+      column_(round_up(down_.length(), lanes / 2) + (down_.length() >= padded_from ? lanes / 2 : 0))
 {
     if (size == length) return;
+    turns_back_.emplace(across_, down_.length());
     chirp_ = chirp_of<R>(length);
     kernel_.assign(size, 0);
     for (i64 j = 0; j < length; ++j) kernel_[j] = kernel_[j ? size - j : 0] = std::conj(chirp_[j]);
-    Array<Complex<R>> workspace(matrix_room());
-    run_matrix({}, Direction::forward, R(1 / double(size)), {kernel_.data(), 1}, {kernel_.data(), 1}, workspace.data());
-}
-
-template <class R>
-void SingleLine<R>::run_matrix(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
-                               Complex<R>* workspace) const
-{
-    const i64 rows = down_.length(), columns = across_.length();
-    Sweep<R>{down_, direction, 1, &turns_}.run(team, {from.x, columns * from.step, from.step}, {workspace, row_, 1},
-                                               columns);
-    Sweep<R>{across_, direction, scale}.run(team, {workspace, 1, row_}, {to.x, rows * to.step, to.step}, rows);
+    run_in_place({}, Direction::forward, R(1 / double(size)), kernel_.data());
 }
 
 template <class R>
 void SingleLine<R>::run(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
                         Complex<R>* workspace) const
 {
-    if (kernel_.empty()) return run_matrix(team, direction, scale, from, to, workspace);
+    if (turns_back_) return convolve(team, direction, scale, from, to, workspace);
+    const i64 rows = down_.length(), columns = across_.length();
+    // An output of its own can hold the matrix, which leaves more of the cache.
+    const bool direct = from.x != to.x && to.step == 1;
+    Complex<R>* const matrix = direct ? to.x : workspace;
+    const i64 column = direct ? rows : column_;
+    Sweep<R>{down_, direction, 1, &turns_}.run(team, {from.x, columns * from.step, from.step}, {matrix, 1, column},
+                                               columns);
+    Sweep<R>{across_, direction, scale}.run(team, {matrix, column, 1}, {to.x, rows * to.step, to.step}, rows);
+}
+
+// Forward leaves the spectrum transposed, and backward expects it so: to a convolution its order is all the same.
+template <class R> void SingleLine<R>::run_in_place(Team team, Direction direction, R scale, Complex<R>* x) const
+{
+    const Complexes down{x, across_.length(), 1}, across{x, 1, across_.length()};
+    if (direction == Direction::forward) {
+        Sweep<R>{down_, direction, 1, &turns_}.run(team, down, down, across_.length());
+        Sweep<R>{across_, direction, scale}.run(team, across, across, down_.length());
+    } else {
+        Sweep<R>{across_, direction, 1, &*turns_back_}.run(team, across, across, down_.length());
+        Sweep<R>{down_, direction, scale}.run(team, down, down, across_.length());
+    }
+}
+
+template <class R>
+void SingleLine<R>::convolve(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
+                             Complex<R>* workspace) const
+{
     const auto multiply = [&](Complexes x, const Array<Complex<R>>& table, Complexes y) {
         each_register<R>(team, lanes(), i64(table.size()), [=, factors = table.data()]<class P>(P*, i64 k, i64 count) {
             const P product =
@@ -107,12 +124,12 @@ void SingleLine<R>::run(Team team, Direction direction, R scale, const Complexes
             product.write(y.x + k * y.step, y.step, count);
         });
     };
-    const Complexes padded{workspace + matrix_room(), 1};
+    const Complexes padded{workspace, 1};
     multiply(from, chirp_, padded);
     each_index(team, i64(kernel_.size()) - length_, [zeros = padded.x + length_](i64 k) { zeros[k] = 0; });
-    run_matrix(team, Direction::forward, 1, padded, padded, workspace);
+    run_in_place(team, Direction::forward, 1, workspace);
     multiply(padded, kernel_, padded);
-    run_matrix(team, Direction::backward, scale, padded, padded, workspace);
+    run_in_place(team, Direction::backward, scale, workspace);
     multiply(padded, chirp_, to);
 }
 

@@ -2,6 +2,8 @@
 // them.
 #pragma once
 
+#include <optional>
+
 #include "core/transforms/lines.hpp"
 
 namespace vok::core::fft {
@@ -20,23 +22,26 @@ public:
 
     i64 length() const { return length_; }
     i64 lanes() const { return down_.lanes(); }
-    i64 room() const { return matrix_room() + i64(kernel_.size()); }
+    i64 room() const { return turns_back_ ? i64(kernel_.size()) : across_.length() * column_; }
 
-    // All of `from` is read before `to` is written.
+    // The lines start at the same place, or lie apart.
     void run(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
              std::complex<R>* workspace) const;
 
 private:
     SingleLine(i64 length, i64 size, i64 lanes);
-    i64 matrix_room() const { return down_.length() * row_; }
-    void run_matrix(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
-                    std::complex<R>* workspace) const;
+    void run_in_place(Team team, Direction direction, R scale, std::complex<R>* x) const;
+    void convolve(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
+                  std::complex<R>* workspace) const;
 
     i64 length_;
     Plan<R> down_, across_;
     Turns<R> turns_;
-    i64 row_;                                // of the matrix between the sweeps
-    Array<std::complex<R>> chirp_, kernel_;  // for the convolution
+    i64 column_;  // from one to the next in the workspace
+
+    // For the convolution only.
+    std::optional<Turns<R>> turns_back_;
+    Array<std::complex<R>> chirp_, kernel_;
 };
 
 // A real line and the length / 2 + 1 points of its spectrum. An even length costs half as much as a complex line.

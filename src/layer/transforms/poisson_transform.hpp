@@ -1,7 +1,6 @@
 // Trigonometric transforms of all grid lines along one direction.
 #pragma once
 
-#include "common/array.hpp"
 #include "core/transforms/copies.hpp"
 #include "layer/transforms/poisson.hpp"
 
@@ -165,8 +164,11 @@ void transform(vok_pdepl_thread_params& grid, const Lines& lines, Places places,
         if (ends.periodic() && (n + edge) % 2) return false;
         CoreTransforms<R> transforms{grid, handle, room};
         const LineTransform<R> line{ends, forward, n, edge, !padded, places, transforms};
-        Array<Point> points((ends.periodic() ? 3 : 2) * room);
+        const i64 size = (ends.periodic() ? 3 : 2) * room;
+        const Buffer<Point> points(size);
+        if (!points) return false;
         Point* const f = points.data();
+        std::fill_n(f, size, Point{});
         const auto run_group = [&](i64, R* x, i64 step, i64 distance, i64 count) {
             Point::load(n + 1, x, step, distance, count, f);
             line.run(f, f + room, f + 2 * room, count);
