@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vok/solver.h>
+#include <vok/solver_fused.h>
 
 #include "core/solver/handle.hpp"
 
@@ -52,6 +53,22 @@ public:
         vok_pds_lp64_vavoviv(state_, &one, &one, &a_.type, &phase, &a_.n, a_.values.data(), a_.starts.data(),
                              a_.columns.data(), nullptr, &nrhs, iparm, &silent, b, x, &error);
         if (error) std::abort();
+    }
+
+    double& diagonal(i32 row) { return a_.values[size_t(a_.starts[size_t(row)] - 1)]; }
+
+    // The fused driver of a definite grid; returns its operations.
+    double call_fused(i32 phase, const i32* changed_rows = nullptr, const double* b = nullptr, double* x = nullptr)
+    {
+        const i32 one = 1, silent = 0;
+        const double threshold = 0;
+        i32 iparm[64] = {}, error;
+        iparm[solver::parameter::changed_rows] = changed_rows != nullptr;
+        vok_pds_lp64_pds_sym_pos_fct_slv_real(&one, &phase, iparm, a_.starts.data(), a_.columns.data(),
+                                              a_.values.data(), &threshold, changed_rows, x, b, state_, &silent,
+                                              &error);
+        if (error) std::abort();
+        return static_cast<solver::Solver<double, i32>*>(state_[0])->operations;
     }
 
 private:

@@ -138,8 +138,11 @@ template <class T, class I> struct FactorSlot {
     Array<T> diagonal;  // and D apart from them
     Array<I> piv, piv2;
     PivotCounts counts;
-    i64 failing_row = -1;  // of the factor, in scalars, where the matrix turned out not to be definite
-    bool loaded = false;   // the panels hold the entries of A, and wait to be factored
+    Array<PivotCounts> counts_of;  // each supernode, of a factor in memory; changed rows keep some of them
+    Real<T> threshold = 0;         // up to which its pivots were replaced
+    bool values_unsaved = false;   // changed rows can't be told by `values`
+    i64 failing_row = -1;          // of the factor, in scalars, where the matrix turned out not to be definite
+    bool loaded = false;           // the panels hold the entries of A, and wait to be factored
 
     // With iparm[42]: the inverses of the diagonal blocks as they were factored, one behind the other.
     Array<i64> inverse_start;
@@ -179,6 +182,9 @@ template <class T, class I> struct Solver : Handle<I> {
     i64 nrhs = 0, phase = 0, solve_step = 0;
     T *b_user = nullptr, *x_user = nullptr, *x_work = nullptr;
 
+    double operations = 0;  // of the latest call of the fused driver
+
+    bool has_factor(i64 number) const { return number >= 1 && number <= std::ssize(slots) && slots[number - 1].valid; }
     FactorSlot<T, I>& slot() { return slots[slot_in_use]; }
     Factor<T, I> factor()
     {

@@ -9,6 +9,8 @@
 #include "layer/solver/analysis/analysis.hpp"
 #include "layer/solver/analysis/matrix_copy.hpp"
 #include "layer/solver/factor/phase_driver.hpp"
+#include "layer/solver/factor/slot.hpp"
+#include "layer/solver/fused/fused.hpp"
 #include "layer/solver/solve/phases.hpp"
 
 namespace vok::solver {
@@ -17,28 +19,6 @@ namespace {
 
 // No machine holds one block of this order; with larger ones the sizes would overflow.
 constexpr i64 largest_block = 1 << 20;
-
-// Scales the values for a factorization, where there is a scaling, and returns the largest of them.
-template <class T, class I> Real<T> scale_values(const Solver<T, I>& solver, const Array<T>& values, Array<T>& scaled)
-{
-    const Pattern<I> a = pattern_of(solver.start, solver.column);
-    const i64 size = solver.symbolic.block * solver.symbolic.block;
-    const Real<T>* const scaling = solver.scaling.data();
-    if (scaling) scaled.resize(values.size());
-    std::atomic<Real<T>> largest = 0;
-    for_slices(a.n, i64(values.size()), [&](i64 first, i64 end) {
-        for (i64 i = first; scaling && i < end; ++i)
-            for (i64 p = a.first(i); p < a.first(i + 1); ++p)
-                scaled[p] = values[p] * scaling[a.n + i] * scaling[a.column[p]];
-        const T* const result = scaling ? scaled.data() : values.data();
-        Real<T> own = 0;
-        for (i64 p = size * a.first(first); p < size * a.first(end); ++p)
-            if (magnitude(result[p]) > own) own = std::max(own, std::abs(result[p]));
-        for (Real<T> seen = largest; seen < own && !largest.compare_exchange_weak(seen, own);) {
-        }
-    });
-    return largest;
-}
 
 // One call that has passed the checks which need no value type.
 template <class T, class I> class Run {
@@ -103,60 +83,66 @@ private:
         return status::ok;
     }
 
-    // The arrays of an earlier factorization are used again.
-    void size_factor(FactorSlot<T, I>& slot)
+    // A call that fails loses the old factor, one that is refused doesn't.
+    bool read_new_values()
     {
-        const Structure<I> structure = solver->symbolic.structure();
-        const Kind kind = solver->kind();
-        const auto provide = [&](auto& array, i64 count) {
-            if (i64(array.size()) != count) solver->memory.obtain(array, count);
-        };
-        if (!solver->on_disk()) provide(slot.l_val, structure.l_size()), provide(slot.u_val, structure.u_size());
-        if (kind.method != Method::cholesky) provide(slot.piv, structure.order());
-        if (kind.has_upper()) provide(slot.piv2, structure.order());
+        if (std::ssize(solver->slots) < *call.mnum) solver->slots.resize(*call.mnum);
+        bool& valid = solver->slots[*call.mnum - 1].valid;
+        const bool was_valid = std::exchange(valid, false), sound = phases.analyse || read_values(*solver);
+        valid = was_valid;
+        return sound;
     }
 
     i32 factorization()
     {
-        if (solver->slots.size() < size_t(*call.mnum)) solver->slots.resize(*call.mnum);
-        solver->slot_in_use = *call.mnum - 1;
-        FactorSlot<T, I>& slot = solver->slot();
-        // A call that fails loses the old factor, one that is refused doesn't.
-        const bool was_valid = std::exchange(slot.valid, false);
-        if (!phases.analyse && !read_values(*solver)) {
-            slot.valid = was_valid;
-            return status::bad_argument;
-        }
-        slot.loaded = false;
-        solver->slot_of_entries = -1;
-        slot.values = std::move(values);
-        if (!solver->partners) size_factor(slot);
-
-        const Real<T> largest = scale_values(*solver, slot.values, solver->scaled_values);
-        solver->entries = {solver->scaling.empty() ? slot.values.data() : solver->scaled_values.data()};
-        solver->slot_of_entries = solver->slot_in_use;
+        if (iparm[parameter::changed_rows] == 1 && !phases.analyse && !solver->partners) return changed_factorization();
+        if (!read_new_values()) return status::bad_argument;
+        const Real<T> largest = load_slot(*solver, *call.mnum, std::move(values));
         solver->pivot_threshold = pivot_threshold(largest, iparm[parameter::small_pivots]);
-        const i32 error = solver->partners
-                              ? Partners<T, I>::of(*solver).factor(*solver)
-                              : factor_phase(*solver, iparm[parameter::schur] != 0 ? static_cast<T*>(call.x) : nullptr);
+        if (solver->partners) return report(Partners<T, I>::of(*solver).factor(*solver));
+        return report(factor_phase(*solver, iparm[parameter::schur] != 0 ? static_cast<T*>(call.x) : nullptr));
+    }
+
+    // A solve that follows goes with it; only its refinement is left.
+    i32 changed_factorization()
+    {
+        FusedCall<T, I> fused{.number = *call.mnum, .changed = {call.perm}};
+        if (!fused.changed.are_within(*call.n)) return status::bad_argument;
+        if (fused.changed.count() > 0) {
+            if (!read_new_values()) return status::bad_argument;
+            fused.values = &values;
+        }
+        if ((solved = phases.solve)) {
+            fused.columns = *call.nrhs;
+            fused.b = static_cast<T*>(call.b);
+            fused.x = static_cast<T*>(call.x);
+            fused.operation = operation_of_parameter(iparm[parameter::transposition]);
+        }
+        return report(factor_and_solve(*solver, fused).status);
+    }
+
+    i32 report(i32 error)
+    {
+        const FactorSlot<T, I>* const slot =
+            std::ssize(solver->slots) < *call.mnum ? nullptr : &solver->slots[*call.mnum - 1];
         if (error == status::singular)
             call.iparm[parameter::failing_row] =
-                slot.failing_row >= 0 ? solver->symbolic.perm[slot.failing_row] + 1 : 0;
-        if (slot.valid) report_pivots(slot.counts, *call.mtype, call.iparm);
+                slot->failing_row >= 0 ? solver->symbolic.perm[slot->failing_row] + 1 : 0;
+        if (solver->has_factor(*call.mnum)) report_pivots(slot->counts, *call.mtype, call.iparm);
         return error;
     }
 
     i32 solution()
     {
-        if (solver->slots.size() < size_t(*call.mnum) || !solver->slots[*call.mnum - 1].valid)
-            return status::bad_argument;
+        if (!solver->has_factor(*call.mnum)) return status::bad_argument;
         solver->slot_in_use = *call.mnum - 1;
         if (iparm[parameter::given] == 0)
             solver->iparm[parameter::most_steps] = solver->slot().counts.replaced > 0 ? steps_after_replaced_pivots : 0;
         solver->iparm[parameter::steps_taken] = 0;
-        const i32 error = *call.nrhs > 0 ? solve_phase(*solver, phases.solve, *call.nrhs, static_cast<T*>(call.b),
-                                                       static_cast<T*>(call.x))
-                                         : status::ok;
+        T *const b = static_cast<T*>(call.b), *const x = static_cast<T*>(call.x);
+        const i32 error = *call.nrhs == 0 ? status::ok
+                          : solved        ? finish_solve(*solver, *call.nrhs, b, x)
+                                          : solve_phase(*solver, phases.solve, *call.nrhs, b, x);
         if (error != status::ok) return error;
         call.iparm[parameter::steps_taken] = solver->iparm[parameter::steps_taken];
         if (iparm[parameter::backward_error] < 0)
@@ -170,6 +156,7 @@ private:
     Solver<T, I>* solver;
     AnalysisPartners<I>* partners = nullptr;
     Array<T> values;
+    bool solved = false;  // with the factorization
 };
 
 // Whether the arrays that the phases need are there, and go with the parameters.

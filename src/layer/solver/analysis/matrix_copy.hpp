@@ -46,6 +46,7 @@ template <class T> struct CallerValues {
     const T* values;
     i64 block;
     bool by_rows;
+    bool must_be_finite = true;
 
     void add_entry(i64 entry, T* sum) const
     {
@@ -75,8 +76,9 @@ bool copy_values(const Pattern<I>& a, const CallerValues<T>& from, const Pattern
             if (place < 0) return false;
             from.add_entry(p, to.data() + size * place);
         }
-        return std::ranges::all_of(
-            row, [](T value) { return std::isfinite(std::real(value)) && std::isfinite(std::imag(value)); });
+        return !from.must_be_finite || std::ranges::all_of(row, [](T value) {
+            return std::isfinite(std::real(value)) && std::isfinite(std::imag(value));
+        });
     };
     std::atomic<bool> sound = true;
     for_items(a.n, 2 * size * a.entries(), [&](i64 i) {

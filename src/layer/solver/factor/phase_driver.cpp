@@ -26,6 +26,9 @@ public:
                     solver.message_level != 0),
           done_(symbolic_.supernodes, 0)
     {
+        slot_.counts_of.resize(symbolic_.supernodes);
+        slot_.threshold = job_.threshold;
+        job_.counts = slot_.counts_of.data();
     }
 
     Outcome run(T* schur)
@@ -118,7 +121,7 @@ private:
     Solver<T, I>& solver_;
     const Symbolic<I>& symbolic_;
     FactorSlot<T, I>& slot_;
-    const Factorization<T, I> job_;
+    Factorization<T, I> job_;
     const Structure<I>& structure_;
     const i64 schur_mode_;
     const i64 trailing_;  // the first supernode of the Schur complement

@@ -20,6 +20,8 @@ template <class T, class I> struct Factorization {
     // If set, both receive order() values in the factor's order: the diagonal of A, and that of the factor.
     T* matrix_diagonal = nullptr;
     T* factor_diagonal = nullptr;
+
+    PivotCounts* counts = nullptr;  // if set, receives those of each supernode
 };
 
 // A Schur complement takes two passes. The first leaves the trailing supernodes updated by all others, but not by
@@ -54,7 +56,11 @@ bool factor_supernode(const Factorization<T, I>& job, Pass pass, i64 s, Supernod
         step.subtract(source_in(job.factor.kind, structure, job.factor.panel(k), structure.list(k).last(nodes)));
     }
     if (!pass.factors(s)) return false;
-    if (const i64 column = step.factor(job.threshold, outcome.counts)) {
+    PivotCounts counts;
+    const i64 column = step.factor(job.threshold, counts);
+    outcome.counts += counts;
+    if (job.counts) job.counts[s] = counts;
+    if (column) {
         outcome += {Outcome::bad_pivot, shape.first + column - 1};
         return false;
     }

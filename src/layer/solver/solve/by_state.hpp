@@ -2,6 +2,7 @@
 #pragma once
 
 #include "layer/service/threads.hpp"
+#include "layer/solver/fused/fused.hpp"
 #include "layer/solver/solve/phases.hpp"
 #include "layer/solver/solve/refinement.hpp"
 
@@ -60,8 +61,11 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
     *error = status_of([&] {
         const StopRule rule = StopRule::of(iparm, StopRule::Against::first_step);
         Refinement<T, I> refinement(matrix, solver.nrhs, rule);
-        const Refined refined =
-            refinement.run(x, b, [&](T* r, T* c) { return solve_stored(solver, mnum, operation, r, c); });
+        const Refined refined = refinement.run(x, b, [&](T* r, T* c) {
+            return factor_and_solve<T, I>(
+                       solver, {.number = mnum, .columns = solver.nrhs, .b = r, .x = c, .operation = operation})
+                .status;
+        });
         if (refined.steps > 0 || iparm[parameter::backward_error] < 0)
             iparm[parameter::backward_error] =
                 I(error_bits(refined.steps > 0 ? refined.error : refinement.fit(x, b).error));

@@ -61,23 +61,10 @@ template <class I> Plan plan_of(const Handle<I>& handle, i64 phase, i64 steps)
     return plan.partial(handle.iparm[parameter::partial], marked);
 }
 
-template <class T, class I> Ends<T, I> ends_of(const Solver<T, I>& solver, const Plan& plan)
-{
-    return Ends<T, I>::whole(solver.symbolic.perm.data(), solver.match.empty() ? nullptr : solver.match.data(), 0,
-                             solver.scaling.empty() ? nullptr : solver.scaling.data(), solver.symbolic.order(),
-                             plan.transposed);
-}
-
 template <class T, class I> Ends<T, I> unscaled_ends(const Solver<T, I>& solver)
 {
     const RowMap<T, I> permuted{solver.symbolic.perm.data()};
     return Ends<T, I>{permuted, permuted}.partial(solver.iparm[parameter::partial], first_marked_row(solver.symbolic));
-}
-
-template <class T, class I> i32 solve_whole(Solver<T, I>& solver, Operation operation, const T* b, T* x)
-{
-    const Plan plan = Plan::whole(solver.kind(), operation, step::all, solver.symbolic.supernodes);
-    return solve_with_factor(solver, plan, ends_of(solver, plan), solver.nrhs, b, x);
 }
 
 template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
@@ -87,15 +74,25 @@ template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
             solver.column.data(), solver.slot().values.data(), 0};
 }
 
+template <class I> bool asks_for_refinement(const Handle<I>& handle)
+{
+    return handle.iparm[parameter::most_steps] || handle.iparm[parameter::backward_error] < 0;
+}
+
 }  // namespace
+
+template <class T, class I> i32 solve_whole(Solver<T, I>& solver, Operation operation, i64 columns, const T* b, T* x)
+{
+    const Plan plan = Plan::whole(solver.kind(), operation, step::all, solver.symbolic.supernodes);
+    return solve_with_factor(solver, plan, ends_of(solver, plan), columns, b, x);
+}
 
 template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64 nrhs, T* b, T* x)
 {
     auto& iparm = solver.iparm;
-    const i64 partial = iparm[parameter::partial], n = solver.symbolic.order();
+    const i64 partial = iparm[parameter::partial];
     const i64 steps = phase == 33 || (phase == 332 && solves_schur(solver)) ? step::all : phase - 330;
-    const bool refines =
-        phase == 33 && partial == 0 && (iparm[parameter::most_steps] || iparm[parameter::backward_error] < 0);
+    const bool refines = phase == 33 && partial == 0 && asks_for_refinement(solver);
     const bool over_b = iparm[parameter::solution_over_b] != 0;
     iparm[parameter::steps_taken] = 0;
     solver.nrhs = nrhs;
@@ -105,12 +102,17 @@ template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64
                                 .of_step(steps, solver.kind().has_d() || solves_schur(solver))
                                 .partial(partial, first_marked_row(solver.symbolic));
     const i32 solved = solve_with_factor(solver, plan, ends, nrhs, b, over_b && !refines ? b : x);
-    if (solved != status::ok || !refines) return solved;
+    return solved == status::ok && refines ? finish_solve(solver, nrhs, b, x) : solved;
+}
 
+template <class T, class I> i32 finish_solve(Solver<T, I>& solver, i64 nrhs, T* b, T* x)
+{
+    solver.nrhs = nrhs;
     solver.b_user = b, solver.x_user = x, solver.x_work = nullptr;
-    const i32 refined = HandleSteps<T, I>::refine(solver);
+    const i32 refined = asks_for_refinement(solver) ? HandleSteps<T, I>::refine(solver) : status::ok;
     solver.b_user = solver.x_user = nullptr;
-    if (refined == status::ok && over_b) std::copy_n(x, n * nrhs, b);
+    if (refined == status::ok && solver.iparm[parameter::solution_over_b] != 0)
+        std::copy_n(x, solver.symbolic.order() * nrhs, b);
     return refined;
 }
 
@@ -153,8 +155,8 @@ template <class T, class I> i32 HandleSteps<T, I>::refine(Solver<T, I>& solver)
         // The corrections are whole on rank 0, whatever the layout of the caller's vectors.
         iparm[parameter::layout] = 0;
         Refined refined = refinement.run(
-            solver.x_user, solver.b_user, [&](T* r, T* c) { return solve_whole(solver, operation_of(solver), r, c); },
-            solver.rank == 0);
+            solver.x_user, solver.b_user,
+            [&](T* r, T* c) { return solve_whole(solver, operation_of(solver), solver.nrhs, r, c); }, solver.rank == 0);
         if (iparm[parameter::backward_error] < 0) {
             if (refined.corrected_since) refined.error = refinement.fit(solver.x_user, solver.b_user).error;
             iparm[parameter::backward_error] = I(error_bits(refined.error));
@@ -170,12 +172,14 @@ template <class T, class I> i32 solve_stored(Solver<T, I>& solver, i64 number, O
 {
     if (!can_solve(solver, number - 1)) return status::bad_argument;
     solver.slot_in_use = number - 1;
-    return solve_whole(solver, operation, b, x);
+    return solve_whole(solver, operation, solver.nrhs, b, x);
 }
 
-#define VOK_COMPILE(T, I)                                      \
-    template i32 solve_phase(Solver<T, I>&, i64, i64, T*, T*); \
-    template struct HandleSteps<T, I>;                         \
+#define VOK_COMPILE(T, I)                                                  \
+    template i32 solve_phase(Solver<T, I>&, i64, i64, T*, T*);             \
+    template i32 finish_solve(Solver<T, I>&, i64, T*, T*);                 \
+    template i32 solve_whole(Solver<T, I>&, Operation, i64, const T*, T*); \
+    template struct HandleSteps<T, I>;                                     \
     template i32 solve_stored(Solver<T, I>&, i64, Operation, const T*, T*);
 VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
 

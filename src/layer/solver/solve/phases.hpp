@@ -4,6 +4,7 @@
 
 #include "core/solver/handle.hpp"
 #include "core/solver/plan.hpp"
+#include "core/solver/row_map.hpp"
 
 namespace vok::solver {
 
@@ -21,6 +22,19 @@ template <class Call> i32 status_of(const Call& call)
 // Phase 33, 331, 332 or 333 with the slot in use, as solver.iparm asks; writes the steps of the refinement and its
 // backward error there.
 template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64 nrhs, T* b, T* x);
+
+// What is left of phase 33 once x holds the solutions: their refinement and their copy to b, as solver.iparm asks.
+template <class T, class I> i32 finish_solve(Solver<T, I>& solver, i64 nrhs, T* b, T* x);
+
+// A whole solve, unrefined, with the slot in use.
+template <class T, class I> i32 solve_whole(Solver<T, I>& solver, Operation operation, i64 columns, const T* b, T* x);
+
+template <class T, class I> Ends<T, I> ends_of(const Solver<T, I>& solver, const Plan& plan)
+{
+    return Ends<T, I>::whole(solver.symbolic.perm.data(), solver.match.empty() ? nullptr : solver.match.data(), 0,
+                             solver.scaling.empty() ? nullptr : solver.scaling.data(), solver.symbolic.order(),
+                             plan.transposed);
+}
 
 // The steps on a handle, which take their vectors from the record. They permute and solve, but don't scale.
 template <class T, class I> struct HandleSteps {

@@ -119,6 +119,14 @@ public:
         return result;
     }
 
+    // With the work vector of one of the threads.
+    Sweep<T, I, V> sweep_of(i64 worker)
+    {
+        Sweep<T, I, V> sweep = sweep_;
+        sweep.work = work_.data() + worker * work_size_;
+        return sweep;
+    }
+
 private:
     // Work vectors don't share cache lines.
     static constexpr i64 apart = 32;
@@ -161,13 +169,6 @@ private:
         const Vectors<V> to = sweep_.x.from_row(rows_of(tree_.range(level, leaf >> level)).first);
         for (i64 c = 0; c < to.columns; ++c)
             for (i64 i = 0; i < from.ld; ++i) to.column(c)[i] = to.column(c)[i] + from.column(c)[i];
-    }
-
-    Sweep<T, I, V> sweep_of(i64 worker)
-    {
-        Sweep<T, I, V> sweep = sweep_;
-        sweep.work = work_.data() + worker * work_size_;
-        return sweep;
     }
 
     i64 values_of(Range range) const
