@@ -1,0 +1,113 @@
+// The sum of two sparse matrices as a new handle.
+#include <vok/sparse_arithmetic.h>
+
+#include "common/array.hpp"
+#include "core/sparse/arithmetic/sum.hpp"
+#include "layer/sparse/arithmetic/records.hpp"
+#include "layer/sparse/dispatch.hpp"
+#include "layer/sparse/order.hpp"
+
+namespace vok::sparse {
+
+namespace {
+
+using core::sparse::Repeats;
+
+template <class I> i32 check_terms(i32 operation, const Handle<I>& a, const Handle<I>& b, uint32_t value_type)
+{
+    if (!is_operation(operation)) return VOK_SPARSE_INVALID_VALUE;
+    if (a.format != b.format || (a.format != csr && a.format != bsr)) return VOK_SPARSE_NOT_SUPPORTED;
+    if (!a.matrix || !b.matrix) return VOK_SPARSE_INTERNAL_ERROR;
+    const FormatRecord<I>&left = *a.matrix, &right = *b.matrix;
+    if (!left.values || !right.values || left.block_size != right.block_size || a.value_type != value_type ||
+        b.value_type != value_type)
+        return VOK_SPARSE_NOT_SUPPORTED;
+    const bool turned = operation != VOK_SPARSE_NON_TRANSPOSE;
+    if ((turned ? left.rows : left.cols) != right.cols || (turned ? left.cols : left.rows) != right.rows)
+        return VOK_SPARSE_INVALID_VALUE;
+    return has_arrays(left, left.rows) && has_arrays(right, right.rows) ? VOK_SPARSE_SUCCESS
+                                                                        : VOK_SPARSE_NOT_INITIALISED;
+}
+
+// The rows of a sum for one piece. Only unsorted ones need memory.
+template <class I> class Terms {
+public:
+    Terms(const FormatRecord<I>& a, const FormatRecord<I>& b, bool sorted)
+        : a_(pattern_of(a)), b_(pattern_of(b)), sorted_(sorted), markers_(sorted ? 0 : size_t(b.cols), I(0))
+    {
+    }
+
+    template <class Take> i64 list(i64 row, const Take& take)
+    {
+        return sorted_ ? merge_rows(a_, b_, row, Repeats::kept, take) : join_rows(a_, b_, row, markers_.data(), take);
+    }
+
+private:
+    Pattern<I> a_, b_;
+    bool sorted_;
+    Array<I> markers_;
+};
+
+// Counts the rows of the sum, gives it arrays, and calls fill(terms, first row, last row, position) for each piece.
+template <class I>
+i32 build_sum(const FormatRecord<I>& a, const FormatRecord<I>& b, size_t entry_bytes, FormatRecord<I>& c,
+              FunctionRef<void(Terms<I>&, i64, i64, i64)> fill)
+{
+    c.sorted = are_sorted(a, a.rows) && are_sorted(b, b.rows);
+    c.index_base = a.index_base & b.index_base;
+    c.block_size = a.block_size;
+    c.block_layout = a.block_layout == column_major && b.block_layout == column_major ? column_major : row_major;
+    const FormatRecord<I>& larger = a.nnz > b.nnz ? a : b;
+    return count_and_fill(
+        cut_lines(larger, c.rows),
+        [&](i64 first, i64 last) {
+            Terms<I> terms(a, b, c.sorted);
+            i64 entries = 0;
+            for (i64 row = first; row < last; ++row) entries += terms.list(row, core::sparse::skip_terms);
+            return entries;
+        },
+        [&](i64 entries) { return allocate(c, c.rows, entries, entry_bytes); },
+        [&](i64 first, i64 last, i64 position) {
+            Terms<I> terms(a, b, c.sorted);
+            fill(terms, first, last, position);
+        });
+}
+
+template <class T, class I> i32 add(i32 operation, Handle<I>* a, T alpha, const Handle<I>* b, Handle<I>** c)
+{
+    if (!a || !b || !c) return VOK_SPARSE_NOT_INITIALISED;
+    if (const i32 status = check_terms(operation, *a, *b, value_type_of<T>)) return status;
+    auto handle = new_handle<I>(value_type_of<T>, a->format, b->matrix->rows, b->matrix->cols);
+    if (!handle) return VOK_SPARSE_NO_MEMORY;
+    handle->memory_hint = a->memory_hint;
+    handle->kernel_family = a->kernel_family;
+    if (const i32 status = prepare_operation(*a, operation)) return status;
+
+    FormatRecord<I>& sum = *handle->matrix;
+    const Operand<T, I> left = operand_of<T>(*a, operation), right = operand_of<T>(*b->matrix);
+    const auto fill = [&](Terms<I>& terms, i64 first, i64 last, i64 position) {
+        const Result<T, I> to{sum.col_indx,
+                              sum.index_base,
+                              {static_cast<T*>(sum.values), sum.block_size, sum.block_layout == column_major}};
+        for (i64 row = first; row < last; ++row) {
+            sum.rows_start[row] = I(position + to.base);
+            position += terms.list(row, write_terms(alpha, left, right, to, position));
+        }
+    };
+    const i32 status = build_sum<I>(record_of(*a, operation), *b->matrix, entry_bytes<T>(*b->matrix), sum, fill);
+    if (status == VOK_SPARSE_SUCCESS) *c = handle.release();
+    return status;
+}
+
+}  // namespace
+
+}  // namespace vok::sparse
+
+extern "C" {
+
+#define ROUTINE VOK_SPARSE_EXPORT
+#define VOK_INDEX_FILE <vok/rows/each_sdcz.h>
+#define VOK_FILE <vok/rows/sparse_add.inc>
+#include <vok/rows/each_index.h>
+
+}  // extern "C"
