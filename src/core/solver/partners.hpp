@@ -10,8 +10,8 @@ namespace vok::solver {
 
 template <class I> class AnalysisPartners {
 public:
-    // Of the tree table.
-    virtual i64 leaves() const = 0;
+    // With this process.
+    virtual i64 rank_count() const = 0;
     // The lengths of L's columns; throws bad_alloc.
     virtual Array<I> column_counts(const OrderedGraph<I>& graph, const Array<I>& parent) = 0;
 

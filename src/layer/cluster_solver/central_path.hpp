@@ -32,7 +32,7 @@ private:
     void run(const Request<I>& request, solver::Call<I> call, I phase);
     void follow(const Command& command);
 
-    i64 leaves() const override { return leaves_for(this->ranks.size()); }
+    i64 rank_count() const override { return this->ranks.size(); }
     Array<I> column_counts(const solver::OrderedGraph<I>& graph, const Array<I>& parent) override;
     i32 factor(solver::Solver<T, I>& solver) override;
     i32 solve(const solver::Solver<T, I>& solver, const solver::Plan& plan, const solver::Ends<T, I>& ends,

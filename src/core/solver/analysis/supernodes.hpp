@@ -2,6 +2,8 @@
 // few zeros. Any child may join its parent, so the columns have to be numbered anew afterwards.
 #pragma once
 
+#include <cmath>
+
 #include "core/solver/analysis/pattern.hpp"
 
 namespace vok::solver {
@@ -20,6 +22,11 @@ template <class I> struct Supernode {
     i64 zeros;  // in its trapezoid, counted in nodes
 
     double entries() const { return double(nodes) * (double(nodes + 1) / 2 + double(below)); }
+    double operations() const
+    {
+        const double own = double(nodes), rest = double(below);
+        return own * (own * own / 3 + rest * (own + rest)) * std::pow(double(columns) / own, 3);
+    }
 
     // What it would be with a child's columns in front of its own.
     Supernode with(const Supernode& child) const

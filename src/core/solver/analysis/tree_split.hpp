@@ -2,6 +2,8 @@
 // its forest until the rest falls apart into two halves of about equal size.
 #pragma once
 
+#include <cmath>
+
 #include "core/solver/analysis/elimination_tree.hpp"
 #include "core/solver/analysis/supernodes.hpp"
 #include "core/solver/tree_table.hpp"
@@ -11,6 +13,14 @@ namespace vok::solver {
 // A forest is halved once no tree has more than this share of it. Inner nodes have less parallel work than leaves,
 // so better balance isn't worth making them larger.
 constexpr double largest_share_of_a_tree = 0.7;
+
+// The ranks of a cluster can't help each other out, so for them the cut that promises the shortest time is sought,
+// among so many. The members of an inner node take turns: about this share of its work is done by one at a time.
+constexpr i64 most_cuts_for_ranks = 64;
+constexpr double serial_share_of_a_node = 0.25;
+
+// Enough for uneven shares of the ranks.
+constexpr i64 leaves_for_ranks(i64 ranks) { return i64(std::bit_ceil(uint64_t(ranks))) * (ranks > 2 ? 2 : 1); }
 
 // The trees go to the halves from the largest down, but the order of such light ones doesn't matter.
 constexpr double share_of_a_light_tree = 0.01;
@@ -23,14 +33,15 @@ public:
     Array<I> sequence;    // the supernodes in their new order
     Array<I> node_start;  // where each node of the binary tree starts in it
 
-    // Marked supernodes go to the end of the root.
-    TreeSplit(const Array<Supernode<I>>& supernodes, i64 first_marked, i64 leaves)
+    // Marked supernodes go to the end of the root. With `ranks`, the tree is cut for so many of them; the work of each
+    // lies in one leaf and the nodes above it, and the other leaves stay empty.
+    TreeSplit(const Array<Supernode<I>>& supernodes, i64 first_marked, i64 leaves, i64 ranks = 0)
         : leaves(leaves), parent(first_marked), weight(first_marked, 0.0), owner(first_marked, -1)
     {
         Array<I> roots;
         for (i64 s = 0; s < first_marked; ++s) {
             parent[s] = supernodes[s].parent < first_marked ? supernodes[s].parent : -1;
-            weight[s] += supernodes[s].entries();
+            weight[s] += ranks > 0 ? supernodes[s].operations() : supernodes[s].entries();
             if (parent[s] >= 0)
                 weight[parent[s]] += weight[s];
             else
@@ -38,7 +49,7 @@ public:
         }
         list_by_key(
             first_marked, first_marked, [&](i64 s) { return parent[s]; }, child_start, children);
-        split(std::move(roots), std::countr_zero(uint64_t(leaves)), 0);
+        split(std::move(roots), std::countr_zero(uint64_t(leaves)), 0, ranks);
         for (i64 s = first_marked - 1; s >= 0; --s)
             if (owner[s] < 0) owner[s] = owner[parent[s]];
 
@@ -51,40 +62,103 @@ public:
     }
 
 private:
-    void split(Array<I> roots, i64 level, i64 node)
+    struct Halves {
+        Array<I> roots[2];
+        double load[2] = {};  // divided by the half's share
+    };
+
+    // Trees as a heap, the heaviest first.
+    struct Forest {
+        Array<I> roots;
+        double total = 0;
+        Array<I> taken = {};  // from its top
+    };
+
+    auto lighter() const
     {
-        const I here = I(tree_node(leaves, level, node));
-        if (level == 0) {
-            for (const I s : roots) owner[s] = here;
+        return [this](I s, I t) { return weight[s] < weight[t]; };
+    }
+
+    void take_heaviest(Forest& forest) const
+    {
+        const I top = forest.roots[0];
+        std::ranges::pop_heap(forest.roots, lighter());
+        forest.roots.pop_back();
+        forest.taken.push_back(top);
+        forest.total -= weight[top];
+        for (const I child : pattern_of(child_start, children).row(top)) {
+            forest.total += weight[child];
+            forest.roots.push_back(child);
+            std::ranges::push_heap(forest.roots, lighter());
+        }
+    }
+
+    struct Cut {
+        Halves halves;
+        i64 taken = 0;
+        i64 right_ranks = 0;
+    };
+
+    void split(Array<I> roots, i64 level, i64 node, i64 ranks)
+    {
+        if (level == 0 || ranks == 1) {
+            for (const I s : roots) owner[s] = I(tree_node(leaves, 0, node << level));
             return;
         }
-        const auto lighter = [&](I s, I t) { return weight[s] < weight[t]; };
-        double total = 0;
-        for (const I s : roots) total += weight[s];
-        std::ranges::make_heap(roots, lighter);
-        while (!roots.empty() && weight[roots[0]] > largest_share_of_a_tree * total) {
-            const I top = roots[0];
-            std::ranges::pop_heap(roots, lighter);
-            roots.pop_back();
-            owner[top] = here;
-            total -= weight[top];
-            for (const I child : pattern_of(child_start, children).row(top)) {
-                total += weight[child];
-                roots.push_back(child);
-                std::ranges::push_heap(roots, lighter);
+        Forest forest{std::move(roots)};
+        for (const I s : forest.roots) forest.total += weight[s];
+        std::ranges::make_heap(forest.roots, lighter());
+        Cut cut = ranks > 0 ? cut_for_ranks(forest, ranks, i64(1) << (level - 1)) : cut_for_threads(forest);
+        for (const I s : std::span(forest.taken).first(cut.taken)) owner[s] = I(tree_node(leaves, level, node));
+        split(std::move(cut.halves.roots[0]), level - 1, 2 * node, ranks - cut.right_ranks);
+        split(std::move(cut.halves.roots[1]), level - 1, 2 * node + 1, cut.right_ranks);
+    }
+
+    Cut cut_for_threads(Forest& forest) const
+    {
+        while (!forest.roots.empty() && weight[forest.roots[0]] > largest_share_of_a_tree * forest.total)
+            take_heaviest(forest);
+        return {halve(std::move(forest.roots), forest.total, 0.5), std::ssize(forest.taken)};
+    }
+
+    // The halves get equal numbers of ranks, or the left one as many as the heaviest tree is worth; but no more than
+    // it has leaves.
+    Cut cut_for_ranks(Forest& forest, i64 ranks, i64 leaves_of_a_half) const
+    {
+        const double whole = forest.total, all = double(ranks);
+        Cut best;
+        double shortest = INFINITY;
+        for (i64 cuts = 0; cuts < most_cuts_for_ranks; take_heaviest(forest)) {
+            if (forest.roots.size() == 1) continue;
+            const double above = (whole - forest.total) * (1 / all + serial_share_of_a_node);
+            if (above + forest.total / all >= shortest) break;
+            const i64 half = ranks - ranks / 2;
+            const i64 worth = forest.roots.empty() ? half : std::lround(all * weight[forest.roots[0]] / forest.total);
+            for (const i64 left : {half, std::max(half, std::min({worth, ranks - 1, leaves_of_a_half}))}) {
+                Halves halves = halve(forest.roots, forest.total, double(ranks - left) / all);
+                if (const double time = above + std::max(halves.load[0], halves.load[1]) / all; time < shortest)
+                    shortest = time, best = {std::move(halves), std::ssize(forest.taken), ranks - left};
             }
+            if (forest.roots.empty()) break;
+            ++cuts;
         }
+        return best;
+    }
+
+    Halves halve(Array<I> roots, double total, double right_share) const
+    {
         const auto light =
             std::ranges::partition(roots, [&](I s) { return weight[s] > share_of_a_light_tree * total; });
-        std::sort(roots.begin(), light.begin(), [&](I s, I t) { return lighter(t, s); });
-        Array<I> halves[2];
-        double load[2] = {};
+        std::sort(roots.begin(), light.begin(), [&](I s, I t) { return weight[s] > weight[t]; });
+        Halves halves;
         for (const I s : roots) {
-            const bool side = load[1] < load[0];
-            halves[side].push_back(s);
-            load[side] += weight[s];
+            const double with[] = {halves.load[0] + weight[s] / (1 - right_share),
+                                   halves.load[1] + weight[s] / right_share};
+            const bool side = with[1] < with[0];
+            halves.roots[side].push_back(s);
+            halves.load[side] = with[side];
         }
-        for (const i64 side : {0, 1}) split(std::move(halves[side]), level - 1, 2 * node + side);
+        return halves;
     }
 
     i64 leaves;

@@ -79,7 +79,7 @@ private:
 
     i64 leaves_for(const Partition<I>& partition) const
     {
-        if (h.partners) return h.partners->leaves();
+        if (h.partners) return leaves_for_ranks(h.partners->rank_count());
         double entries = 0;
         for (const Supernode<I>& s : partition.supernodes)
             entries += s.entries() * std::pow(double(s.columns) / double(s.nodes), 2);
@@ -92,7 +92,8 @@ private:
     {
         const i64 n = i64(partition.supernodes.size());
         to.leaves = leaves_for(partition);
-        TreeSplit<I> split(partition.supernodes, first_marked_supernode(partition, h.n - options.marked), to.leaves);
+        TreeSplit<I> split(partition.supernodes, first_marked_supernode(partition, h.n - options.marked), to.leaves,
+                           h.partners ? h.partners->rank_count() : 0);
         node_start = std::move(split.node_start);
         Array<I> number(n), positions;
         for (i64 s = 0; s < n; ++s) number[split.sequence[s]] = I(s);
