@@ -58,13 +58,14 @@ private:
         assign(level - 1, 2 * node + 1, group.size() > 1 ? Range{middle, group.end} : group);
     }
 
-    // Each child gets a rank; the others go where the work for each rank is most.
+    // Each child gets a rank; the others go where the work for each rank is most, but rather not to share a leaf.
     i64 ranks_for_left(i64 level, i64 left, i64 ranks) const
     {
         const double work[] = {subtree_work_[place(level, left)], subtree_work_[place(level, left + 1)]};
         i64 given[] = {1, 1};
         while (given[0] + given[1] < ranks) ++given[work[1] * double(given[0]) > work[0] * double(given[1])];
-        return given[0];
+        const i64 leaves = i64(1) << level;
+        return ranks <= 2 * leaves ? std::clamp(given[0], ranks - leaves, leaves) : given[0];
     }
 
     // The owner of a supernode computes what it gets from its own node, and what it gives to the nodes above.

@@ -27,18 +27,27 @@ public:
         attempt([&] { reserve(); });
         if (ranks_.agree(halted_) != 0) return {Outcome::no_memory};
         for (const Level& level : levels_) {
-            if (!level.shared()) {
-                factor_part(level);
-                continue;
-            }
-            if (!pass_.second) sum_updates(level);
+            if (level.shared() && !pass_.second) sum_updates(level);
             for (i32 member = 0; member < level.group.rank(); ++member) apply_part_of(level, member);
             factor_part(level);
+            if (works_ahead()) attempt([&] { update_levels_above(level); });
         }
         return outcome_of_all();
     }
 
 private:
+    // What this rank owes to the other members, for a batch of a shared node. Panels that it doesn't reach are empty.
+    struct Owed {
+        Range batch;
+        Array<i64> start;
+        Array<T> values;
+
+        std::span<T> of(i64 s)
+        {
+            return {values.data() + start[s - batch.first], values.data() + start[s - batch.first + 1]};
+        }
+    };
+
     void attempt(FunctionRef<void()> work)
     {
         if (!halted_ && status_of_failures(work) != 0) halt({Outcome::no_memory});
@@ -59,29 +68,44 @@ private:
         return batch;
     }
 
+    // Where whole nodes are summed at once, a rank computes all that a level contributes as soon as it is factored.
+    // The planner has balanced that; what goes to one node differs much between its members.
+    bool works_ahead() const { return job_.batch_values == INT64_MAX && !pass_.second; }
+
+    bool is_own_below(const Level& level, i64 k) const
+    {
+        return std::ranges::any_of(factor_.levels.first(level.number),
+                                   [&](const Level& lower) { return lower.own().contains(k); });
+    }
+
+    void lay_out(const Level& level, Range batch)
+    {
+        Owed& owed = owed_[level.number];
+        owed.batch = batch;
+        owed.start.assign(1, 0);
+        for (i64 s = batch.first; s < batch.end; ++s) {
+            const bool reached =
+                !level.own().contains(s) &&
+                std::any_of(job_.links.source + job_.links.start[s], job_.links.source + job_.links.end(s),
+                            [&](I source) { return is_own_below(level, source - 1); });
+            owed.start.push_back(owed.start.back() + (reached ? values_in(structure_.shape(s)) : 0));
+        }
+        owed.values.resize(owed.start.back());
+    }
+
     void reserve()
     {
-        i64 largest = 0, widest = 0, outgoing = 0, own_work = 0, supernodes = 0;
+        i64 largest = 0, widest = 0, own_work = 0;
+        owed_.resize(factor_.levels.size());
         for (const Level& level : levels_) {
             for (i64 s = level.own().first; s < level.own().end; ++s) own_work += solver::work_of(structure_, s);
-            for (i64 first = level.node.first; level.shared() && first < level.node.end;) {
-                const Range batch = batch_from(level, first);
-                i64 values = 0;
-                for (i64 s = batch.first; s < batch.end; ++s) {
-                    const Shape shape = structure_.shape(s);
-                    largest = std::max(largest, values_in(shape));
-                    widest = std::max(widest, shape.width);
-                    if (!level.own().contains(s) && level.number > 0) values += values_in(shape);
-                }
-                outgoing = std::max(outgoing, values);
-                supernodes = std::max(supernodes, batch.size());
-                first = batch.end;
+            for (i64 s = level.node.first; level.shared() && s < level.node.end; ++s) {
+                largest = std::max(largest, values_in(structure_.shape(s)));
+                widest = std::max(widest, structure_.shape(s).width);
             }
         }
         incoming_.resize(largest);
         incoming_piv_.resize(widest);
-        outgoing_.resize(outgoing);
-        outgoing_start_.resize(supernodes + 1);
         step_.emplace(factor_.kind, structure_);
         if (ranks_.is_root())
             progress_.emplace(own_work, job_.prints_progress, "Vavoviv for Clusters: factorization phase");
@@ -115,33 +139,60 @@ private:
         step_->subtract(solver::source_in(factor_.kind, structure_, source, structure_.list(k).last(nodes)));
     }
 
+    // Calls update(sources, first time) for the batches of own supernodes before `end`, and at least once.
+    void for_sources_before(i64 end, FunctionRef<void(Range, bool)> update) const
+    {
+        const auto sources_from = [&](i64 first) {
+            for (const Level& level : factor_.levels)
+                if (const Range own = level.own().within({first, end}); !own.empty())
+                    return factor_.panels.batch_of(own.first).within({own.first, end});
+            return Range{end, end};
+        };
+        Range sources = sources_from(0);
+        update(sources, true);
+        while (!(sources = sources_from(sources.end)).empty()) update(sources, false);
+    }
+
+    void update_levels_above(const Level& factored)
+    {
+        for (const Level& level : levels_.subspan(factored.number + 1)) {
+            const bool first_time = factored.number == 0;
+            if (level.shared() && (first_time || !factored.own().empty()))
+                compute_updates(level, level.node, factored.own(), first_time);
+        }
+    }
+
     void sum_updates(const Level& level)
     {
         for (i64 first = level.node.first; first < level.node.end;) {
             const Range batch = batch_from(level, first);
-            attempt([&] { compute_updates(level, batch); });
+            if (!works_ahead() || level.number == 0)
+                attempt([&] {
+                    for_sources_before(level.node.first, [&](Range sources, bool first_time) {
+                        compute_updates(level, batch, sources, first_time);
+                    });
+                });
             if (level.group.agree(halted_) != 0) return void(halted_ = true);
             if (level.number > 0) exchange_updates(level, batch);
             first = batch.end;
         }
+        owed_[level.number] = {};
     }
 
-    // All are computed before any is sent: a rank's lower levels reach some owners far more than others.
-    void compute_updates(const Level& level, Range batch)
+    void compute_updates(const Level& level, Range batch, Range sources, bool first_time)
     {
-        const auto is_own_below = [below = factor_.levels.first(level.number)](i64 k) {
-            return std::ranges::any_of(below, [&](const Level& lower) { return lower.own().contains(k); });
-        };
-        outgoing_start_[0] = 0;
-        for (i64 s = batch.first; s < batch.end; ++s) {
-            const bool own = level.own().contains(s), sent = !own && level.number > 0;
-            const i64 start = outgoing_start_[s - batch.first];
-            outgoing_start_[s - batch.first + 1] = start + (sent ? values_in(structure_.shape(s)) : 0);
-            if (own) take(s, true);
-            if (sent) step_->aim(s, panel_in(&outgoing_[start], s), structure_.list(s)), step_->clear();
-            if (own || sent) subtract_own_sources(s, is_own_below);
-            if (own) factor_.panels.put_back(s);
-        }
+        if (first_time) lay_out(level, batch);
+        const auto is_wanted = [&](i64 k) { return sources.contains(k) && is_own_below(level, k); };
+        for (i64 s = batch.first; s < batch.end; ++s)
+            if (level.own().contains(s)) {
+                take(s, first_time);
+                subtract_own_sources(s, is_wanted);
+                factor_.panels.put_back(s);
+            } else if (const std::span<T> sum = owed_[level.number].of(s); !sum.empty()) {
+                step_->aim(s, panel_in(sum.data(), s), structure_.list(s));
+                if (first_time) step_->clear();
+                subtract_own_sources(s, is_wanted);
+            }
     }
 
     // In round k, every member gets the updates for its k-th supernode of the batch.
@@ -153,14 +204,15 @@ private:
         for (i64 k = 0; k < rounds; ++k) {
             const bool gets = k < own.size();
             const Panel<T, I> target = gets ? factor_.panels.to_change(own.first + k) : Panel<T, I>{};
-            const i64 lower = target.height * target.width,
-                      count = gets ? values_in(structure_.shape(own.first + k)) : 0;
+            const i64 lower = target.height * target.width;
             level.group.for_partners([&](i32 to, i32 from) {
                 if (to == level.group.rank()) return;
                 const Range theirs = level.parts[to].within(batch);
-                const i64* const start = &outgoing_start_[k < theirs.size() ? theirs.first + k - batch.first : 0];
-                level.group.exchange(outgoing_.data() + start[0], k < theirs.size() ? start[1] - start[0] : 0, to,
-                                     incoming_.data(), count, from);
+                const std::span<T> out = k < theirs.size() ? owed_[level.number].of(theirs.first + k) : std::span<T>();
+                i64 sent = std::ssize(out), count = 0;
+                level.group.exchange(&sent, k < theirs.size(), to, &count, gets, from);
+                level.group.exchange(out.data(), sent, to, incoming_.data(), count, from);
+                if (count == 0) return;
                 add(incoming_.data(), lower, target.lower);
                 add(incoming_.data() + lower, count - lower, target.upper);
             });
@@ -236,11 +288,25 @@ private:
         }
     }
 
+    // Out of core, all targets of a batch are updated with one batch of earlier sources after the other.
+    void start_batch(Range targets)
+    {
+        for_sources_before(factor_.panels.batch_of(targets.first).first, [&](Range sources, bool first_time) {
+            for (i64 s = targets.first; s < targets.end; ++s) {
+                take(s, first_time);
+                subtract_own_sources(s, [&](i64 k) { return sources.contains(k); });
+                factor_.panels.put_back(s);
+            }
+        });
+    }
+
     Panel<T, I> factor_supernode(const Level& level, i64 s, Outbox& outbox)
     {
-        const Panel<T, I> panel = take(s, !level.shared());
-        const i64 first_source = level.shared() ? level.own().first : 0;
-        subtract_own_sources(s, [&](i64 k) { return outbox.nudge(), k >= first_source; });
+        const Range batch = level.shared() ? level.own() : factor_.panels.batch_of(s);
+        const bool in_batches = !level.shared() && !factor_.panels.in_memory();
+        if (in_batches && (s == batch.first || !pass_.takes(s - 1))) start_batch({s, batch.end});
+        const Panel<T, I> panel = take(s, !level.shared() && !in_batches);
+        subtract_own_sources(s, [&](i64 k) { return outbox.nudge(), k >= batch.first; });
         if (const i64 column = pass_.factors(s) ? step_->factor(job_.threshold, outcome_.counts) : 0)
             halt({Outcome::bad_pivot, factor_.first_row(s) + column - 1});
         factor_.panels.put_back(s);
@@ -268,9 +334,9 @@ private:
 
     std::optional<solver::SupernodeStep<T, I>> step_;
     std::optional<solver::Progress> progress_;  // the root's, of its own work
-    Array<T> incoming_, outgoing_;
+    Array<Owed> owed_;                          // for each level
+    Array<T> incoming_;
     Array<I> incoming_piv_;
-    Array<i64> outgoing_start_;  // for each supernode of a batch
 
     Outcome outcome_;
     bool halted_ = false;
