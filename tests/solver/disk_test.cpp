@@ -125,6 +125,19 @@ TEST(Disk, SolvesOnIrregularGraphs)
     }
 }
 
+// A random graph fills in a root of several panels, and its children hang on any of them.
+TEST(Disk, SolvesWhereTheChildrenOfARootReachDifferentPanels)
+{
+    for (unsigned seed = 1; seed <= 6; ++seed) {
+        const SparseMatrix a = random_matrix(seed % 2 ? 2 : 11, 1000, 3000, seed);
+        SolverCaller caller;
+        prepare(caller, a, {});
+        caller.pass(right_sides(a));
+        ASSERT_EQ(caller.call(13), 0) << seed;
+        EXPECT_LT(residual(a, caller.x, caller.b), caller.tolerance()) << seed;
+    }
+}
+
 TEST(Disk, ADenseMatrixIsFactoredInRuns)
 {
     for (const int type : {-2, 11}) {

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <queue>
 #include <span>
 
 #include "common/array.hpp"
@@ -77,13 +78,14 @@ private:
 template <class I> class BranchSchedule {
 public:
     // A schedule whose chains hold at most `capacity` values, if the tree of supernodes branches enough to have one.
-    // start: where each panel starts in the factor, and the factor's end. parent: of each supernode, from 0, in
-    // postorder; that of a root is the number of supernodes.
+    // start: where each panel starts in the factor, and the factor's end. parent: of each supernode, from 0, and
+    // behind it; that of a root is the number of supernodes. The nearer they are to a postorder, the better.
     static std::optional<BranchSchedule> fitting(std::span<const i64> start, std::span<const i64> parent, i64 capacity)
     {
+        const Array<i64> reached = first_reached(parent);
         for (i64 depth = 1; depth <= most_heights; ++depth) {
             BranchSchedule schedule(depth);
-            Dealer dealer{schedule, start, parent, capacity, schedule.leaves()};
+            Dealer dealer{schedule, start, reached, capacity, schedule.leaves()};
             dealer.deal({0, i64(parent.size())}, depth, 0);
             if (schedule.group_levels(start, capacity)) return schedule;
         }
@@ -118,9 +120,23 @@ private:
 
     i64 leaves() const { return i64(1) << (depth_ - 1); }
 
+    // For each s, the first supernode behind it that it or an earlier one updates. That needn't be its parent: the
+    // children of a wide supernode hang on different ones of its panels, in any order.
+    static Array<i64> first_reached(std::span<const i64> parent)
+    {
+        std::priority_queue<i64, Array<i64>, std::greater<>> open;
+        Array<i64> reached(parent.size());
+        for (i64 s = 0; s < i64(parent.size()); ++s) {
+            open.push(parent[s]);
+            while (open.top() <= s) open.pop();
+            reached[s] = open.top();
+        }
+        return reached;
+    }
+
     struct Dealer {
         BranchSchedule& schedule;
-        std::span<const i64> start, parent;
+        std::span<const i64> start, reached;
         i64 capacity;
         i64 next_inner;
 
@@ -134,7 +150,7 @@ private:
             schedule.enter(next_inner++, {right.end, run.end}, height, first_leaf);
         }
 
-        // Where the left half ends, the right one may reach up to the parent of the left one's last supernode. The
+        // Where the left half ends, the right one may go on up to the first supernode that the left one updates. The
         // node keeps the rest; what it holds counts half, because it needs no further cuts.
         Range right_half(Range run) const
         {
@@ -142,7 +158,7 @@ private:
             i64 least = start[run.end] - start[run.first];
             if (2 * least <= capacity) return best;
             for (i64 cut = run.first + 1; cut < run.end; ++cut) {
-                const i64 end = std::min(parent[cut - 1], run.end), own = start[run.end] - start[end];
+                const i64 end = std::min(reached[cut - 1], run.end), own = start[run.end] - start[end];
                 const i64 cost = std::max(start[cut] - start[run.first], start[end] - start[cut]) + own / 2;
                 if (own <= capacity && cost < least) best = {cut, end}, least = cost;
             }

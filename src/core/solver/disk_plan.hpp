@@ -19,7 +19,7 @@ template <class I> struct DiskPlan {
 // the processors busy.
 constexpr i64 resident_part = 16, window_part = 32, most_resident = i64(1) << 26;
 
-// The supernodes must be in postorder, unless rows are marked.
+// Without marked rows, the supernodes should have been in postorder before they were cut into panels.
 template <class I> DiskPlan<I> plan_for_disk(const Symbolic<I>& symbolic)
 {
     const Structure<I> structure = symbolic.structure();
