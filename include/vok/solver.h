@@ -50,7 +50,8 @@
  *   11     0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
  *   12 A   1: a matching moves large entries to the diagonal, or pairs rows for 2x2 pivots (types -2, -4, 6).
  *          Default as for 10. With marked rows or whole blocks there is neither scaling nor matching.
- *   13     out: the pivots that were replaced.
+ *   13     out: the pivots that were replaced. If there are any, the solution may be poor even for a regular matrix:
+ *          25 tells, and a smaller k in 9 may help.
  *   20 A   types -2, -4, 6: 0 or 2 allow only 1x1 pivots, all else Bunch-Kaufman's. Default: 1.
  *   21, 22 out, for types 2, -2, 4, -4: the positive and the negative pivots. Replaced ones count as neither.
  *   23     out, with error -4: the failing row, from 1; 0 if it is unknown.

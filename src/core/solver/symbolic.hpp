@@ -7,8 +7,8 @@
 
 namespace vok::solver {
 
-// Supernodes come behind their children: the leaves of the tree table from left to right, each in postorder, then
-// its inner nodes level by level. Marked rows come last of all and start a supernode.
+// Supernodes come behind their children: the leaves of the tree table from left to right, each nearly in postorder,
+// then its inner nodes level by level. Marked rows come last of all and start a supernode.
 template <class I> struct Symbolic {
     i64 nodes = 0;
     i64 supernodes = 0;
@@ -20,7 +20,7 @@ template <class I> struct Symbolic {
 
     Array<I> sn_first;
     Array<I> sn_of_col;  // nodes: the supernode of each
-    Array<I> parent;     // supernodes: that of the first row below, 0 for a root
+    Array<I> parent;     // supernodes: that of the first row below, 0 for a root; a subtree need not be a range
     Array<i64> row_ptr;
     Array<I> rows;
     Array<i64> l_ptr, u_ptr;    // u_ptr is empty without U

@@ -9,7 +9,7 @@ struct StructureOptions {
     i64 block = 1;                // rows of each vertex, unless the handle has block_start
     i64 marked = 0;               // vertices at the end of the order
     std::span<const char> glued;  // by position: 1 where a vertex must share a panel with the next; or empty
-    bool postorder = false;       // the tree table has one leaf, so that every subtree is a range of supernodes
+    bool postorder = false;       // the tree table has one leaf: until panels are cut, every subtree is a range
 };
 
 // Makes handle.symbolic, but for its links, schedule and entry maps, out of the handle's graph and order. The order is
