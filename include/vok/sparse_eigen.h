@@ -1,0 +1,91 @@
+/* The smallest or largest eigenvalues of real symmetric sparse matrices and pencils, and singular values.
+ *
+ *   int32_t pm[VOK_EV_PARAMETERS] = {0}, found;
+ *   pm[VOK_EV_VECTORS] = 1;
+ *   vok_sparse_d_ev_i4("S", pm, a, descr, 10, &found, values, vectors, residuals);
+ *
+ * Matrices are CSR handles, or BSR handles whose blocks lie by rows if they count from 0 and else by columns. The
+ * routines prepare the handle of A for their products, so no other thread may use it meanwhile. Values come in
+ * ascending order, a multiple one as often as it occurs. Equal calls start from equal random numbers.
+ *
+ * There are two methods.
+ *
+ * Krylov-Schur needs only products with A and, for a pencil, one factorization of B. It always returns k0 values,
+ * and success even if they didn't converge: look at pm[VOK_EV_OUTCOME]. Vectors are written only if
+ * pm[VOK_EV_VECTORS] asks for them; they have the length 1 and are orthogonal, for a pencil in the product of B.
+ * res is in the order found: that of e for "S", the reverse for "L". It holds |A x - e x| / |e|, estimated in the
+ * Euclidean norm or computed in the maximum norm. An estimate as small as the rounding errors of A always passes; a
+ * computed one doesn't, so ask for absolute residuals if the matrix may be singular.
+ *
+ * FEAST (feast.h) filters a block of vectors, which pays for a large part of the spectrum. It first finds an interval
+ * with the wanted values. It writes vectors unless their pointer is null, orthonormal ones, for a pencil in the
+ * product of B; res is in the order of e. A is general or symmetric, and read through one triangle, but for singular
+ * values. If it doesn't converge the status is VOK_SPARSE_INTERNAL_ERROR and no result is written.
+ *
+ * Other statuses: VOK_SPARSE_INVALID_VALUE for a wrong letter, k0 outside 1 .. order, a basis smaller than k0, and
+ * matrices that aren't square or of one order. VOK_SPARSE_NOT_SUPPORTED for another format or value type, a unit
+ * diagonal, a B that can't be factored, and a pencil whose matrices differ in format, base, type or triangle. */
+#ifndef VOK_SPARSE_EIGEN_H
+#define VOK_SPARSE_EIGEN_H
+
+#include <vok/sparse.h>
+#include <vok/rows/macros_begin.h>
+
+/* Places in pm. Zeros ask for the defaults. */
+enum {
+    /* t: residuals must fall below 10^(1 - t), with FEAST below 10^-t. Default: 10, in single precision 5. */
+    VOK_EV_DIGITS = 1,
+    /* One of the methods below. */
+    VOK_EV_METHOD = 2,
+    /* Vectors in the Krylov basis; at least k0 + 3 are used. Default: max(2 k0, 18) + 10, from k0 = 200 on 1.6 k0. */
+    VOK_EV_BASIS = 3,
+    /* The most restarts, or loops of FEAST. A 0 is replaced by 10000 or 60. */
+    VOK_EV_LIMIT = 4,
+    /* Terms of FEAST's polynomial filter for singular values. Default: 1024. */
+    VOK_EV_FILTER_TERMS = 5,
+    /* Not 0: Krylov-Schur writes vectors. 1 also has it compute the residuals before it believes its estimates. */
+    VOK_EV_VECTORS = 6,
+    /* Not 0: absolute residuals, with Krylov-Schur and for singular values. */
+    VOK_EV_ABSOLUTE = 7,
+    /* 1: Krylov-Schur computes the residuals even without vectors. */
+    VOK_EV_TRUE_RESIDUALS = 8,
+    /* Written by Krylov-Schur: one of the outcomes below. */
+    VOK_EV_OUTCOME = 9,
+    VOK_EV_PARAMETERS = 10
+};
+
+enum {
+    VOK_EV_AUTOMATIC = 0, /* as VOK_EV_BY_END from 1000 values and 0.5 % of all on; else Krylov-Schur */
+    VOK_EV_KRYLOV = 1,
+    VOK_EV_BY_END = 2, /* Krylov-Schur for the smallest values, FEAST for the largest */
+    VOK_EV_FEAST = 3   /* and any other number */
+};
+
+enum {
+    VOK_EV_CONVERGED = 0,
+    VOK_EV_LIMIT_REACHED = -1, /* before k0 values converged, or before it was sure that no copy of one is missing */
+    VOK_EV_RESIDUALS_TOO_LARGE = -2, /* at the limit the estimates were small enough, but not the true residuals */
+    VOK_EV_STAGNATED = -4            /* the true residuals are too large and don't change any more */
+};
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define HANDLE VOK_SPARSE_PLAIN(handle)
+#define ROUTINE(letters, result, name, ...) result VOK_SPARSE_##letters(name)(VOK_LIST(VALUES, __VA_ARGS__));
+#define VOK_INDEX_FILE <vok/rows/each_sd.h>
+#define VOK_FILE <vok/rows/sparse_eigen.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_FILE
+#undef VOK_INDEX_FILE
+#undef ROUTINE
+#undef HANDLE
+
+#ifdef __cplusplus
+}
+#endif
+
+#include <vok/rows/macros_end.h>
+
+#endif

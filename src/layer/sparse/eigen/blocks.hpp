@@ -1,0 +1,97 @@
+// Long vectors and blocks of them. They are cut by their size alone, so that sums have the same bits on any number of
+// threads.
+#pragma once
+
+#include <vok/core_blas.h>
+#include <vok/core_lapack.h>
+
+#include <array>
+#include <functional>
+#include <limits>
+#include <numeric>
+
+#include "common/array.hpp"
+#include "common/split.hpp"
+#include "layer/parallel/runner.hpp"
+
+namespace vok::sparse::eigen {
+
+class Strips {
+public:
+    // For so many rows of `width` numbers.
+    Strips(i64 rows, i64 width)
+        : rows_(rows), count_(std::clamp<i64>(std::min(rows * width / least_numbers, rows / unit), 1, most))
+    {
+        if (count_ > even_share) count_ -= count_ % even_share;
+    }
+
+    i64 count() const { return count_; }
+
+    // Calls body(rows, strip) for each strip.
+    template <class Body> void run(const Body& body) const
+    {
+        run_parallel(count_, [&](i64 strip) { body(slice_in_units(rows_, unit, count_, strip), strip); });
+    }
+
+    // Calls body(rows) for each strip, and folds the results in order.
+    template <class Body, class Fold = std::plus<>> double reduce(const Body& body, const Fold& fold = {}) const
+    {
+        std::array<double, most> results;
+        run([&](Slice rows, i64 strip) { results[size_t(strip)] = body(rows); });
+        return std::accumulate(results.begin(), results.begin() + count_, 0.0, fold);
+    }
+
+private:
+    static constexpr i64 least_numbers = 64 << 10, unit = 16, most = 128, even_share = 8;
+
+    i64 rows_, count_;
+};
+
+// Random numbers that are the same in each call.
+class Random {
+public:
+    static Random uniform() { return {2, {1254, 234, 154, 2001}}; }
+    static Random normal() { return {3, {0, 0, 0, 1}}; }
+
+    template <class T> void fill(T* x, i64 n) { core::larnv(distribution_, seed_.data(), n, x); }
+
+private:
+    Random(i64 distribution, std::array<i64, 4> seed) : distribution_(distribution), seed_(seed) {}
+
+    i64 distribution_;
+    std::array<i64, 4> seed_;
+};
+
+// The Euclidean norm, by the faster dot product unless squares leave the range of the type.
+template <class T> T length_of(const T* x, i64 n)
+{
+    constexpr T least = std::numeric_limits<T>::min() / std::numeric_limits<T>::epsilon();
+    const T square = core::dot(n, x, 1, x, 1);
+    return square > least * T(n) && std::isfinite(square) ? std::sqrt(square) : core::nrm2(n, x, 1);
+}
+
+// Scales a vector to the length 1, unless it is 0.
+template <class T> void normalize(T* x, i64 n)
+{
+    const T length = length_of(x, n);
+    for (i64 i = 0; i < n && length > 0; ++i) x[i] /= length;
+}
+
+// Turns a block of rows of `width` numbers into its first `count` columns, one behind the other.
+template <class T> void rows_to_columns(const T* block, i64 n, i64 width, i64 count, T* columns)
+{
+    Strips(n, width).run([&](Slice rows, i64) {
+        for (i64 j = 0; j < count; ++j)
+            for (i64 i = rows.first; i < rows.first + rows.size; ++i) columns[i + j * n] = block[i * width + j];
+    });
+}
+
+template <class T> void columns_to_rows(const T* columns, i64 n, i64 width, T* block)
+{
+    Strips(n, width).run([&](Slice rows, i64) {
+        for (i64 i = rows.first; i < rows.first + rows.size; ++i)
+            for (i64 j = 0; j < width; ++j) block[i * width + j] = columns[i + j * n];
+    });
+}
+
+}  // namespace vok::sparse::eigen

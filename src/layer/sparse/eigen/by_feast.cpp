@@ -1,0 +1,144 @@
+// Extreme eigenvalues by FEAST: find an interval, solve in it with a block that grows until it is large enough, and
+// keep the wanted end. Matrices and pencils have the filter of a contour, Gram operators a polynomial.
+#include "layer/sparse/eigen/feast.hpp"
+#include "layer/sparse/eigen/interval.hpp"
+
+namespace vok::sparse::eigen {
+
+namespace {
+
+constexpr i64 contour_points_of_matrix = 16;
+constexpr i32 empty_interval_message = 1429;
+
+template <class T> class PolynomialFilter {
+public:
+    PolynomialFilter(Operator<T>& op, const FeastCall<T>& call, Interval<T> spectrum, i64 terms)
+        : op_(op),
+          width_(call.m0),
+          series_(mapping_of(spectrum), call.emin, call.emax, terms),
+          recurrence_(op, mapping_of(spectrum), width_)
+    {
+    }
+
+    void multiply_a(const T* x, T* y) { op_.apply(x, y, width_); }
+    void multiply_b(const T* x, T* y) const { std::copy_n(x, op_.order() * width_, y); }
+    double value(double eigenvalue) const { return series_(eigenvalue); }
+
+    void apply(const T* x, T* y)
+    {
+        const Array<double>& factors = series_.factors();
+        std::transform(x, x + op_.order() * width_, y, [&](T entry) { return T(factors[0]) * entry; });
+        recurrence_.start(x);
+        for (size_t k = 1; k < factors.size(); ++k)
+            recurrence_.advance([&](Slice places, const T* term) {
+                core::axpy(places.size, T(factors[k]), term, 1, y + places.first, 1);
+                return 0;
+            });
+    }
+
+private:
+    // The spectrum and a little more becomes [-1, 0]: polynomials are sharpest at -1, where squares crowd.
+    static Mapping mapping_of(Interval<T> spectrum)
+    {
+        const double margin = 0.0005 * (double(spectrum.high) - spectrum.low);
+        return {spectrum.high + margin, double(spectrum.high) - spectrum.low + 2 * margin};
+    }
+
+    Operator<T>& op_;
+    const i64 width_;
+    const core::sparse::IndicatorSeries series_;
+    Chebyshev<T> recurrence_;
+};
+
+std::array<i64, VOK_FEAST_PARAMETERS> parameters_for(const Request& request, Kind kind)
+{
+    std::array<i64, VOK_FEAST_PARAMETERS> fpm;
+    vok_feast_feastinit(fpm.data());
+    if (kind == Kind::matrix) fpm[VOK_FEAST_POINTS] = contour_points_of_matrix;
+    fpm[VOK_FEAST_DIGITS] = fpm[VOK_FEAST_SINGLE_DIGITS] = request.digits;
+    fpm[VOK_FEAST_LOOPS] = request.limit;
+    fpm[VOK_FEAST_ABSOLUTE] = request.absolute && kind != Kind::matrix && kind != Kind::pencil;
+    return fpm;
+}
+
+// All pairs in the interval, by run(call) with a block of m0 vectors or more.
+template <class T, class Run>
+Pairs<T> pairs_in(Interval<T> interval, const Operator<T>& op, const Request& request, i64 m0, const Run& run)
+{
+    const i64 n = op.order();
+    auto fpm = parameters_for(request, op.kind);
+    Pairs<T> pairs;
+    T epsout = 0;
+    i64 loop = 0, found = 0, info = 0;
+    for (m0 = std::min(m0, n);; m0 = std::min(2 * m0, n)) {
+        pairs = {};
+        pairs = {Array<T>(size_t(m0)), Array<T>(size_t(m0)), Array<T>(size_t(n * m0))};
+        run(FeastCall<T>{n, fpm.data(), &epsout, &loop, interval.low, interval.high, m0, pairs.values.data(),
+                         pairs.vectors.data(), &found, pairs.residuals.data(), &info});
+        if (info != VOK_FEAST_TOO_FEW_VECTORS || m0 == n) break;
+    }
+    require(info != VOK_FEAST_NO_MEMORY, VOK_SPARSE_NO_MEMORY);
+    require(info == VOK_FEAST_SUCCESS || info == VOK_FEAST_NO_EIGENVALUE);
+
+    const i64 kept = std::min(found, request.count), first = request.largest ? found - kept : 0;
+    const auto keep = [&](Array<T>& values, i64 each) {
+        values.erase(values.begin(), values.begin() + first * each);
+        values.resize(size_t(kept * each));
+    };
+    keep(pairs.values, 1);
+    keep(pairs.residuals, 1);
+    keep(pairs.vectors, n);
+    return pairs;
+}
+
+template <class T> Pairs<T> with_contour(Operator<T>& op, const Request& request)
+{
+    const Triangle<T> a = op.a.triangle();
+    const IntervalSearch<T> search(op, request.largest, request.count);
+    const i64 count = search.count();
+    if (count == 0) vok_serv_print(0, empty_interval_message, 0);
+    require(count > 0);
+    return pairs_in(
+        search.interval(), op, request, count + count / (op.is_pencil() ? 2 : 4), [&](const FeastCall<T>& c) {
+            if (!op.is_pencil())
+                return feast::scsrev('U', c.n, a.a.data(), a.ia.data(), a.ja.data(), c.fpm, c.epsout, c.loop, c.emin,
+                                     c.emax, c.m0, c.e, c.x, c.m, c.res, c.info);
+            const Triangle<T>& b = op.b_factor->triangle();
+            feast::scsrgv('U', c.n, a.a.data(), a.ia.data(), a.ja.data(), b.a.data(), b.ia.data(), b.ja.data(), c.fpm,
+                          c.epsout, c.loop, c.emin, c.emax, c.m0, c.e, c.x, c.m, c.res, c.info);
+        });
+}
+
+template <class T> Pairs<T> with_polynomial(Operator<T>& op, const Request& request)
+{
+    Operator<T> smaller(smaller_gram(op.a), op.a);
+    IntervalSearch<T> search(smaller, request.largest, request.count);
+    // The larger Gram operator has zeros besides.
+    Interval<T> spectrum = search.enclosure();
+    if (op.order() > smaller.order()) spectrum.low = std::min(spectrum.low, T(0));
+    const auto run = [&](const FeastCall<T>& call) {
+        PolynomialFilter<T> filter(op, call, spectrum, request.filter_terms);
+        answer_requests(call, filter);
+    };
+    // Only FEAST itself can tell whether the estimate was too high.
+    for (;;) {
+        Pairs<T> pairs = pairs_in(search.interval(), op, request, request.count + request.count / 2, run);
+        pairs.norm = spectrum.high;
+        if (i64(pairs.values.size()) == request.count || !search.widen()) return pairs;
+    }
+}
+
+}  // namespace
+
+template <class T> Pairs<T> solve_by_feast(Operator<T>& op, const Request& request)
+{
+    op.a.prepare(op.is_gram(), op.layout());
+    Pairs<T> pairs = op.is_gram() ? with_polynomial(op, request) : with_contour(op, request);
+    require(!pairs.values.empty());
+    return pairs;
+}
+
+template Pairs<float> solve_by_feast(Operator<float>&, const Request&);
+template Pairs<double> solve_by_feast(Operator<double>&, const Request&);
+
+}  // namespace vok::sparse::eigen

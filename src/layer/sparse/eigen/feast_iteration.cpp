@@ -1,0 +1,205 @@
+// Subspace iteration with a filter: filter the block, make it orthonormal, take the Ritz pairs, and again. Each call
+// takes up the answer to the request before and makes the next one; all its state is in the caller's arrays.
+#include "layer/blas/threaded.hpp"
+#include "layer/lapack/threaded.hpp"
+#include "layer/sparse/eigen/feast.hpp"
+
+namespace vok::sparse::eigen {
+
+namespace {
+
+// The place in fpm of the number of Ritz values that the loop before had in the interval.
+constexpr int count_before = VOK_FEAST_PARAMETERS - 1;
+// A filter that keeps less than this share of a vector, against what it keeps of the interval's, is getting rid of it.
+constexpr double fading_share = 0.5;
+
+// To the BLAS a block of n rows is a matrix of n columns.
+template <class T> class Iteration : FeastCall<T> {
+    using Call = FeastCall<T>;
+    using Call::n, Call::fpm, Call::epsout, Call::loop, Call::emin, Call::emax, Call::m0, Call::e, Call::x, Call::m,
+        Call::res, Call::info;
+
+public:
+    Iteration(const Call& call, T* work, T* workc, T* aq, T* sq, const T* filter)
+        : Call(call), work_(work), images_(workc), weighted_(workc + n * m0), aq_(aq), sq_(sq), filter_(filter)
+    {
+    }
+
+    i64 after(i64 request)
+    {
+        switch (request) {
+            case VOK_FEAST_START:
+                return start();
+            case VOK_FEAST_APPLY_FILTER:
+                return take_filtered();
+            case VOK_FEAST_MULTIPLY_A:
+                project(aq_);
+                std::copy_n(work_, n * m0, images_);
+                return VOK_FEAST_MULTIPLY_B;
+            case VOK_FEAST_MULTIPLY_B:
+                project(sq_);
+                return take_ritz_pairs();
+            case VOK_FEAST_EVALUATE_FILTER:
+                return VOK_FEAST_APPLY_FILTER;
+            default:
+                return fail(VOK_FEAST_WRONG_ARGUMENT);
+        }
+    }
+
+private:
+    i64 start()
+    {
+        *loop = *m = *info = 0;
+        *epsout = 0;
+        fpm[VOK_FEAST_FIRST_COLUMN] = 1;
+        fpm[VOK_FEAST_COLUMNS] = m0;
+        fpm[count_before] = -1;
+        Random::normal().fill(work_, n * m0);
+        return VOK_FEAST_APPLY_FILTER;
+    }
+
+    // x is the filtered block and, but for the first time, work holds the Ritz vectors that it was made of.
+    i64 take_filtered()
+    {
+        if (*loop > 0) {
+            Array<T> gains = lengths(x);
+            const Array<T> before = lengths(work_);
+            for (size_t i = 0; i < gains.size(); ++i) gains[i] /= before[i];
+
+            // A mixture of vectors from both sides of the interval has a value inside, but fades.
+            Array<i64> genuine = inside();
+            std::erase_if(genuine, [&](i64 i) { return gains[size_t(i)] < fading_share * filter_[i]; });
+            if (*loop > 1 && genuine.size() < inside().size() && have_converged(genuine)) return finish(genuine);
+
+            // If nothing fades, the block has no room for all that the filter lets through.
+            const T least_gain = std::ranges::min(gains);
+            const auto hardly_better = [&](i64 i) { return least_gain > fading_share * filter_[i]; };
+            if (m0 < n && std::ranges::any_of(genuine, hardly_better))
+                return finish(genuine, VOK_FEAST_TOO_FEW_VECTORS);
+        }
+        ++*loop;
+        orthonormalize();
+        return VOK_FEAST_MULTIPLY_A;
+    }
+
+    // x is orthonormal, images_ is A x and work is B x.
+    i64 take_ritz_pairs()
+    {
+        const i64 lwork = 1 + 6 * m0 + 2 * m0 * m0, liwork = 3 + 5 * m0;
+        Array<T> room(static_cast<size_t>(lwork));
+        Array<i64> integers(static_cast<size_t>(liwork));
+        i64 failed = 0;
+        core::sygvd(1, 'V', 'U', m0, aq_, m0, sq_, m0, e, room.data(), lwork, integers.data(), liwork, &failed);
+        if (failed || !std::all_of(e, e + m0, [](T value) { return std::isfinite(value); }))
+            return fail(VOK_FEAST_NOT_DEFINITE);
+        compute_residuals();
+        rotate(x, work_);
+
+        const Array<i64> found = inside();
+        const i64 count = i64(found.size());
+        if (count == m0 && m0 < n) return finish(found, VOK_FEAST_TOO_FEW_VECTORS);
+        const bool steady = std::exchange(fpm[count_before], count) == count || m0 == n;
+        if (steady && have_converged(found)) return finish(found);
+        return *loop > fpm[VOK_FEAST_LOOPS] ? finish(found, VOK_FEAST_NOT_CONVERGED) : i64(VOK_FEAST_EVALUATE_FILTER);
+    }
+
+    // Reflectors give a full basis even where the filter has left only rounding errors.
+    void orthonormalize()
+    {
+        T* const q = images_;
+        rows_to_columns(x, n, m0, m0, q);
+        Array<T> tau(static_cast<size_t>(m0));
+        T to_factor = 0, to_form = 0;
+        i64 unused = 0;
+        threaded::geqrf(n, m0, q, n, tau.data(), &to_factor, -1, &unused);
+        threaded::orgqr(n, m0, m0, q, n, tau.data(), &to_form, -1, &unused);
+        Array<T> room(size_t(std::max(to_factor, to_form)));
+        threaded::geqrf(n, m0, q, n, tau.data(), room.data(), i64(room.size()), &unused);
+        threaded::orgqr(n, m0, m0, q, n, tau.data(), room.data(), i64(room.size()), &unused);
+        columns_to_rows(q, n, m0, x);
+    }
+
+    void project(T* reduced) const { threaded::gemm('N', 'T', m0, m0, n, T(1), x, m0, work_, m0, T(0), reduced, m0); }
+
+    // to := from times the eigenvectors of the reduced problem.
+    void rotate(const T* from, T* to) const
+    {
+        threaded::gemm('T', 'N', m0, n, m0, T(1), aq_, m0, from, m0, T(0), to, m0);
+    }
+
+    void compute_residuals()
+    {
+        rotate(work_, weighted_);
+        rotate(images_, work_);
+        Strips(n, m0).run([&](Slice rows, i64) {
+            for (i64 row = rows.first; row < rows.first + rows.size; ++row)
+                for (i64 j = 0; j < m0; ++j) work_[row * m0 + j] -= e[j] * weighted_[row * m0 + j];
+        });
+        const T scale = fpm[VOK_FEAST_ABSOLUTE] ? 1 : std::max(std::abs(emin), std::abs(emax));
+        const Array<T> defects = lengths(work_), weights = lengths(weighted_);
+        for (size_t j = 0; j < defects.size(); ++j) res[j] = defects[j] / weights[j] / scale;
+    }
+
+    Array<T> lengths(const T* block) const
+    {
+        Array<T> result(static_cast<size_t>(m0));
+        Strips(m0, n).run([&](Slice columns, i64) {
+            for (i64 j = columns.first; j < columns.first + columns.size; ++j)
+                result[size_t(j)] = core::nrm2(n, block + j, m0);
+        });
+        return result;
+    }
+
+    Array<i64> inside() const
+    {
+        Array<i64> pairs;
+        for (i64 i = 0; i < m0; ++i)
+            if (e[i] >= emin && e[i] <= emax) pairs.push_back(i);
+        return pairs;
+    }
+
+    bool have_converged(const Array<i64>& pairs) const
+    {
+        const i64 digits = fpm[std::is_same_v<T, float> ? VOK_FEAST_SINGLE_DIGITS : VOK_FEAST_DIGITS];
+        return std::ranges::all_of(pairs, [&](i64 i) { return res[i] < std::pow(10.0, -double(digits)); });
+    }
+
+    // Moves the pairs to the front.
+    i64 finish(const Array<i64>& pairs, i64 outcome = VOK_FEAST_SUCCESS)
+    {
+        const auto gather = [&](T* values) {
+            for (size_t j = 0; j < pairs.size(); ++j) values[j] = values[pairs[j]];
+        };
+        gather(e);
+        gather(res);
+        Strips(n, m0).run([&](Slice rows, i64) {
+            for (i64 row = rows.first; row < rows.first + rows.size; ++row) gather(work_ + row * m0);
+        });
+        *m = i64(pairs.size());
+        *epsout = pairs.empty() ? 0 : *std::max_element(res, res + *m);
+        *info = outcome == VOK_FEAST_SUCCESS && pairs.empty() ? i64(VOK_FEAST_NO_EIGENVALUE) : outcome;
+        return VOK_FEAST_DONE;
+    }
+
+    i64 fail(i64 reason)
+    {
+        *info = reason;
+        return VOK_FEAST_DONE;
+    }
+
+    T *const work_, *const images_, *const weighted_, *const aq_, *const sq_;
+    const T* const filter_;
+};
+
+}  // namespace
+
+template <class T>
+void iterate(const FeastCall<T>& call, i64* request, T* work, T* workc, T* aq, T* sq, const T* filter)
+{
+    *request = Iteration<T>(call, work, workc, aq, sq, filter).after(*request);
+}
+
+template void iterate(const FeastCall<float>&, i64*, float*, float*, float*, float*, const float*);
+template void iterate(const FeastCall<double>&, i64*, double*, double*, double*, double*, const double*);
+
+}  // namespace vok::sparse::eigen

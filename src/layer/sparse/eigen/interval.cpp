@@ -1,0 +1,155 @@
+// A short Krylov run bounds the spectrum. Random vectors give the moments of a series that estimates how many
+// eigenvalues lie beyond any point, and the inertia of a shifted matrix tells whether the estimate was good enough.
+#include "layer/sparse/eigen/interval.hpp"
+
+#include <vok/transforms.h>
+
+#include "layer/sparse/eigen/basis.hpp"
+
+namespace vok::sparse::eigen {
+
+namespace {
+
+constexpr i64 most_bounding_steps = 100;
+constexpr int most_enclosures = 10;
+
+// The dearer a product is, the shorter the series.
+struct Plan {
+    double margin;   // of the enclosure, on each side
+    i64 spare_part;  // of the wanted count, to aim beyond it
+    i64 probes, first_terms, most_terms;
+};
+
+template <class T> Plan plan_for(const Operator<T>& op)
+{
+    return op.is_gram()     ? Plan{0.0005, 10, 50, 512, 512}
+           : op.is_pencil() ? Plan{0.025, 10, 100, 128, 512}
+                            : Plan{0.05, 3, 100, 1024, 8192};
+}
+
+bool is_near(i64 count, i64 target, bool pencil)
+{
+    return pencil ? count >= target && count - target < std::max<i64>(target / 2, 1)
+                  : std::abs(count - target) <= target / 3;
+}
+
+// The extreme Ritz values. A Gram operator gets no second opinion by inertia, and a polynomial explodes outside its
+// interval: so the symmetric ones are moved outwards by their residuals.
+template <class T> Interval<T> bounds_of(Operator<T>& op)
+{
+    Basis<T> basis(op, std::min(op.order(), most_bounding_steps), false, Random::normal());
+    i64 steps = 0;
+    for (bool goes_on = true; goes_on && steps < basis.h.order(); ++steps)
+        goes_on = op.is_pencil() ? basis.arnoldi_step(steps) : basis.lanczos_step(steps, steps > 0, false);
+    if (op.is_pencil()) {
+        const Array<T> values = basis.h.hessenberg_values(steps);
+        require(!values.empty());
+        return {std::ranges::min(values), std::ranges::max(values)};
+    }
+    core::sparse::Projection<T> h(steps, false);
+    for (i64 j = 0; j < steps; ++j)
+        for (i64 i = std::max<i64>(j - 1, 0); i <= j; ++i) h(i, j) = basis.h(i, j);
+    require(h.diagonalize(true));
+    const T low = h.value(0) - h.residual_share(0) * basis.beta();
+    return {op.is_gram() ? std::max(low, T(0)) : low, h.value(steps - 1) + h.residual_share(steps - 1) * basis.beta()};
+}
+
+void transform(Array<std::complex<double>>& values, bool forward)
+{
+    const i64 length = i64(values.size());
+    const std::unique_ptr<vok_dft_descriptor, decltype(&vok_dft_free_descriptor)> dft(
+        vok_dft_create_descriptor(1, &length, 0, VOK_DFT_IN_PLACE, vok_dft_bless_node_thr), vok_dft_free_descriptor);
+    const auto compute = forward ? vok_dft_compute_forward_z_par : vok_dft_compute_backward_z_par;
+    // With such a length only memory can be missing.
+    require(dft && vok_dft_commit_node_d_c2c_1d_omp(dft->node) == 0 && compute(dft.get(), values.data(), nullptr) == 0,
+            VOK_SPARSE_NO_MEMORY);
+}
+
+}  // namespace
+
+template <class T>
+IntervalSearch<T>::IntervalSearch(Operator<T>& op, bool largest, i64 wanted)
+    : op_(op), largest_(largest), target_(std::min(wanted + wanted / plan_for(op).spare_part, op.order()))
+{
+    enclose();
+    const Plan plan = plan_for(op);
+    for (i64 terms = plan.first_terms; terms <= plan.most_terms; terms *= 2) {
+        extend_series(terms);
+        place_inner_end();
+        if (is_near(count_, target_, op.is_pencil())) break;
+    }
+    recurrence_.reset();
+    probes_ = Array<T>();
+    while (!op.is_gram() && count_ < wanted && widen()) continue;
+}
+
+template <class T> Interval<T> IntervalSearch<T>::interval() const
+{
+    return largest_ ? Interval<T>{inner_end_, enclosure_.high} : Interval<T>{enclosure_.low, inner_end_};
+}
+
+template <class T> bool IntervalSearch<T>::widen()
+{
+    if (target_ == op_.order()) return false;
+    target_ = std::min(target_ + target_ / 2 + 1, op_.order());
+    place_inner_end();
+    return true;
+}
+
+template <class T> void IntervalSearch<T>::enclose()
+{
+    const auto [low, high] = bounds_of(op_);
+    // Equal bounds get some room too.
+    const T size = std::max(std::abs(low), std::abs(high));
+    const T width = size > 0 ? std::max(high - low, std::cbrt(epsilon<T>) * size) : 1;
+    T radius = width * T(0.5 + plan_for(op_).margin);
+    for (int attempt = 1;; ++attempt, radius *= 2) {
+        enclosure_ = {(low + high) / 2 - radius, (low + high) / 2 + radius};
+        mapping_ = {largest_ ? enclosure_.high : enclosure_.low, 2 * double(radius)};
+        if (op_.is_gram() || beyond(T(mapping_.centre)) == 0) return;
+        require(attempt < most_enclosures);
+    }
+}
+
+template <class T> void IntervalSearch<T>::extend_series(i64 terms)
+{
+    const i64 probes = plan_for(op_).probes;
+    const auto overlap = [&](Slice places, const T* term) {
+        return core::dot(places.size, probes_.data() + places.first, 1, term, 1) / double(probes);
+    };
+    if (moments_.empty()) {
+        const i64 size = op_.order() * probes;
+        probes_.resize(size_t(size));
+        Random::normal().fill(probes_.data(), size);
+        recurrence_.emplace(op_, mapping_, probes).start(probes_.data());
+        moments_.push_back(Strips(size, 1).reduce([&](Slice s) { return overlap(s, probes_.data() + s.first); }));
+    }
+    while (i64(moments_.size()) < terms) moments_.push_back(recurrence_->advance(overlap));
+
+    series_.emplace(mapping_, largest_, moments_);
+    table_.assign(4 * moments_.size(), 0.0);
+    std::ranges::copy(series_->coefficients(), table_.begin());
+    transform(table_, largest_);
+}
+
+template <class T> void IntervalSearch<T>::place_inner_end()
+{
+    // The series swings about the count: the last cell that begins below the target is the safe one.
+    i64 cell = i64(moments_.size()) - 1;
+    while (cell > 0 && !(table_[size_t(cell)].real() < double(target_))) --cell;
+    const T far_end = largest_ ? enclosure_.low : enclosure_.high;
+    inner_end_ = target_ == op_.order() ? far_end : T(series_->locate(cell, target_));
+    if (!op_.is_gram()) count_ = beyond(inner_end_);
+}
+
+// The exact number of eigenvalues between the point and the wanted end.
+template <class T> i64 IntervalSearch<T>::beyond(T point) const
+{
+    const i64 above = Factors<T>(op_.a.shifted_triangle(point, op_.b)).positive_eigenvalues();
+    return largest_ ? above : op_.order() - above;
+}
+
+template class IntervalSearch<float>;
+template class IntervalSearch<double>;
+
+}  // namespace vok::sparse::eigen

@@ -1,0 +1,52 @@
+// The search for an interval at one end of the spectrum that holds the wanted eigenvalues.
+#pragma once
+
+#include <optional>
+
+#include "layer/sparse/eigen/chebyshev.hpp"
+
+namespace vok::sparse::eigen {
+
+template <class T> struct Interval {
+    T low, high;
+};
+
+template <class T> class IntervalSearch {
+public:
+    // Finds an interval for so many values and a margin. Where they can be counted it holds no fewer than wanted.
+    IntervalSearch(Operator<T>& op, bool largest, i64 wanted);
+
+    // Holds all eigenvalues.
+    Interval<T> enclosure() const { return enclosure_; }
+    Interval<T> interval() const;
+    // The eigenvalues in the interval. Those of a Gram operator aren't counted.
+    i64 count() const { return count_; }
+
+    // Moves the inner end inwards; false if there is nothing more to gain.
+    bool widen();
+
+private:
+    void enclose();
+    void extend_series(i64 terms);
+    void place_inner_end();
+    i64 beyond(T point) const;
+
+    Operator<T>& op_;
+    const bool largest_;
+    i64 target_, count_ = 0;
+    Interval<T> enclosure_{};
+    Mapping mapping_{};
+    T inner_end_ = 0;
+
+    // Moments go on from where they stopped.
+    Array<T> probes_;
+    std::optional<Chebyshev<T>> recurrence_;
+    Array<double> moments_;
+    std::optional<core::sparse::CountSeries> series_;
+    Array<std::complex<double>> table_;
+};
+
+extern template class IntervalSearch<float>;
+extern template class IntervalSearch<double>;
+
+}  // namespace vok::sparse::eigen

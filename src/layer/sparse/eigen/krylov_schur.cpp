@@ -1,0 +1,271 @@
+// Krylov-Schur: the basis is expanded, the projected problem solved, and the basis cut back to its best vectors.
+//
+// One starting vector meets only one eigenvector of a multiple value. So converged pairs are locked, and the search
+// goes on from a fresh vector orthogonal to them, until no new value enters.
+#include <optional>
+
+#include "layer/blas/threaded.hpp"
+#include "layer/sparse/eigen/basis.hpp"
+
+namespace vok::sparse::eigen {
+
+namespace {
+
+// Locked pairs, the best one after them, one to keep it company and one to expand into.
+constexpr i64 least_spare_columns = 3;
+// Residuals are relative to values above this.
+constexpr double least_divisor = std::numeric_limits<float>::min();
+// Residuals that change by less than this share, so many times in a row, have stagnated.
+template <class T> constexpr double stagnant_share = std::is_same_v<T, float> ? 1e-10 : 1e-14;
+constexpr i64 most_stagnant_checks = 100;
+// A Ritz vector has at most residual / distance of any eigenvector whose value lies so far away. A missing one would
+// have grown faster than those that it is made of, so from this share on there is none.
+constexpr double overlooked_share = 1e-3;
+// Locked vectors never improve, and those of a pencil are part of all that come later: they need accuracy to spare.
+constexpr double spare_accuracy_of_pencil = 1e-3;
+// Rounding moves a locked value by less than so many epsilons of the norm.
+constexpr double drift = 50;
+
+i64 basis_size(const Request& request, i64 n)
+{
+    const i64 k = request.count;
+    const i64 usual = k < 200 ? std::max<i64>(2 * k, 18) + 10 : k + k / 2 + k / 10;
+    require(request.basis == 0 || request.basis >= k, VOK_SPARSE_INVALID_VALUE);
+    return std::min(std::max(request.basis != 0 ? request.basis : usual, k + least_spare_columns), n);
+}
+
+template <class T> class KrylovSchur {
+public:
+    KrylovSchur(Operator<T>& op, const Request& request)
+        : op_(op),
+          request_(request),
+          n_(op.order()),
+          k_(request.count),
+          columns_(basis_size(request, n_)),
+          tolerance_(std::pow(10.0, 1 - double(request.digits))),
+          basis_(op, columns_, request.largest, Random::uniform()),
+          previous_(size_t(k_), T(0))
+    {
+        pairs_.values = pairs_.residuals = previous_;
+        if (request.vectors) pairs_.vectors.assign(size_t(n_ * k_), T(0));
+    }
+
+    Pairs<T> solve()
+    {
+        pairs_.outcome = iterate();
+        pairs_.norm = basis_.norm();
+        if (request_.largest) reverse_pairs();
+        return std::move(pairs_);
+    }
+
+private:
+    // pairs_ holds the latest result, in the order of the projected problem.
+    i64 iterate()
+    {
+        for (i64 cycle = 1; cycle <= request_.limit; ++cycle) {
+            expand();
+            require(op_.is_pencil() ? basis_.h.triangularize(k_) : basis_.h.diagonalize(cycle == 1));
+            i64 converged = 0;
+            for (i64 i = 0; i < k_; ++i) converged += has_converged(i);
+            const bool complete = columns_ == n_, last = cycle == request_.limit;
+
+            if (converged < k_) {
+                if (!searching_ && (last || complete)) take_pairs(false);
+                if (complete) break;
+            } else if (searching_ && !has_new_value()) {
+                if (next_pair_is_settled()) return VOK_EV_CONVERGED;
+            } else if (!is_polishing() && !accept_pairs()) {
+                if (complete || has_stagnated()) return VOK_EV_STAGNATED;
+                if (last) return VOK_EV_RESIDUALS_TOO_LARGE;
+            } else if (complete) {
+                return VOK_EV_CONVERGED;
+            } else if (lock()) {
+                continue;
+            }
+            restart(converged);
+        }
+        return VOK_EV_LIMIT_REACHED;
+    }
+
+    void expand()
+    {
+        for (i64 j = kept_; j < columns_; ++j) {
+            const bool goes_on = op_.is_pencil() ? basis_.arnoldi_step(j) : basis_.lanczos_step(j, j > kept_, true);
+            if (!goes_on && j + 1 < n_) basis_.start_afresh(j + 1);
+        }
+    }
+
+    void restart(i64 converged)
+    {
+        kept_ = std::min(std::max(columns_ / 2, converged) + std::max<i64>(converged / 2, 1), columns_ - 2);
+        if (op_.is_pencil()) require(basis_.h.bring_forward(kept_));
+        kept_ += basis_.h.is_pair(kept_);
+        basis_.compress(kept_, false);
+    }
+
+    T divisor(T value) const { return !request_.absolute && std::abs(value) > least_divisor ? std::abs(value) : 1; }
+
+    // Rounding splits a multiple value of a pencil into a complex pair; a B that isn't definite does so in earnest.
+    T absolute_estimate(i64 i) const
+    {
+        const T imaginary = basis_.h.imaginary(i);
+        return imaginary > std::sqrt(epsilon<T>) * basis_.norm() ? imaginary
+                                                                 : basis_.h.residual_share(i) * basis_.beta();
+    }
+    T estimate(i64 i) const { return absolute_estimate(i) / divisor(basis_.h.value(i)); }
+
+    // Estimates don't fall below the rounding errors of the projected problem.
+    bool has_converged(i64 i) const
+    {
+        return estimate(i) < tolerance_ || absolute_estimate(i) <= epsilon<T> * basis_.norm();
+    }
+
+    void take_pairs(bool true_residuals)
+    {
+        for (i64 i = 0; i < k_; ++i) {
+            pairs_.values[size_t(i)] = basis_.h.value(i);
+            pairs_.residuals[size_t(i)] = estimate(i);
+        }
+        if (request_.vectors || true_residuals) form_vectors();
+        if (true_residuals) compute_residuals();
+    }
+
+    // Whether the pairs whose estimates have converged stand the test that was asked for.
+    bool accept_pairs()
+    {
+        take_pairs(request_.true_residuals || searching_);  // estimates know nothing of a locked pair's residual
+        return !request_.true_residuals ||
+               std::ranges::all_of(pairs_.residuals, [&](T residual) { return residual <= tolerance_; });
+    }
+
+    void form_vectors()
+    {
+        pairs_.vectors.resize(size_t(n_ * k_));
+        T* const x = pairs_.vectors.data();
+        basis_.combine(basis_.h.schur_vectors(), k_, x);
+        if (!op_.is_pencil()) return;
+        if (!orthogonalize_in_b(x)) basis_.combine(basis_.h.eigenvectors(), k_, x);
+        run_parallel(k_, [&](i64 i) { normalize(x + i * n_, n_); });
+    }
+
+    // Leading Schur vectors span the leading eigenvectors, which are orthogonal in the product of B: so this turns
+    // the ones into the others, also for multiple values. False if B isn't definite.
+    bool orthogonalize_in_b(T* x) const
+    {
+        Array<T> images(size_t(n_ * k_)), products(size_t(k_ * k_));
+        for (i64 i = 0; i < k_; ++i) op_.b->multiply(VOK_SPARSE_NON_TRANSPOSE, x + i * n_, images.data() + i * n_);
+        threaded::gemm('T', 'N', k_, k_, n_, T(1), x, n_, images.data(), n_, T(0), products.data(), k_);
+        i64 info = 0;
+        core::potrf('U', k_, products.data(), k_, &info);
+        if (info == 0) threaded::trsm('R', 'U', 'N', 'N', n_, k_, T(1), products.data(), k_, x, n_);
+        return info == 0;
+    }
+
+    void compute_residuals()
+    {
+        Array<T> image(static_cast<size_t>(n_)), weighted(op_.is_pencil() ? image.size() : 0);
+        for (i64 i = 0; i < k_; ++i) {
+            const T *x = pairs_.vectors.data() + i * n_, value = pairs_.values[size_t(i)];
+            if (op_.is_pencil()) {
+                op_.a.multiply(VOK_SPARSE_NON_TRANSPOSE, x, image.data());
+                op_.b->multiply(VOK_SPARSE_NON_TRANSPOSE, x, weighted.data());
+                x = weighted.data();
+            } else {
+                op_.apply(x, image.data());
+            }
+            T largest = 0;
+            for (i64 j = 0; j < n_; ++j) largest = std::max(largest, std::abs(image[size_t(j)] - value * x[j]));
+            pairs_.residuals[size_t(i)] = largest / divisor(value);
+        }
+    }
+
+    bool has_stagnated()
+    {
+        double sum = 0, change = 0;
+        for (size_t i = 0; i < previous_.size(); ++i) {
+            sum += pairs_.residuals[i];
+            change += std::abs(pairs_.residuals[i] - previous_[i]);
+        }
+        previous_ = pairs_.residuals;
+        stagnant_checks_ = stagnant_share<T> * sum > change ? stagnant_checks_ + 1 : 0;
+        return stagnant_checks_ == most_stagnant_checks;
+    }
+
+    // What locking would drop of the wanted pairs' residuals.
+    T coupling() const
+    {
+        T largest = 0;
+        for (i64 i = 0; i < k_; ++i) largest = std::max(largest, std::abs(basis_.h.coupling(i, basis_.beta())));
+        return largest;
+    }
+
+    bool is_polishing() const { return lock_below_ && coupling() > *lock_below_; }
+
+    // False while the accepted pairs are still being polished.
+    bool lock()
+    {
+        if (op_.is_pencil() && request_.true_residuals && !lock_below_)
+            lock_below_ = std::max(T(spare_accuracy_of_pencil) * coupling(), epsilon<T> * basis_.norm());
+        if (is_polishing()) return false;
+        lock_below_.reset();
+        locked_.resize(size_t(k_));
+        for (i64 i = 0; i < k_; ++i) locked_[size_t(i)] = basis_.h.value(i);
+        searching_ = true;
+        basis_.compress(kept_ = k_, true);
+        return true;
+    }
+
+    bool has_new_value() const
+    {
+        for (i64 i = 0; i < k_; ++i) {
+            const T locked = locked_[size_t(i)];
+            const double unknown = tolerance_ * divisor(locked) + drift * epsilon<T> * basis_.norm();
+            if (basis_.h.rank(locked) - basis_.h.rank(basis_.h.value(i)) > unknown) return true;
+        }
+        return false;
+    }
+
+    // Whether the best pair after the wanted ones is known well enough to rule out a better one.
+    bool next_pair_is_settled() const
+    {
+        const T distance = std::abs(basis_.h.value(k_) - basis_.h.value(k_ - 1));
+        return has_converged(k_) || absolute_estimate(k_) < overlooked_share * distance;
+    }
+
+    // The residuals stay in the order found.
+    void reverse_pairs()
+    {
+        std::ranges::reverse(pairs_.values);
+        T* const x = pairs_.vectors.data();
+        for (i64 i = 0; request_.vectors && i < k_ / 2; ++i)
+            std::swap_ranges(x + i * n_, x + (i + 1) * n_, x + (k_ - 1 - i) * n_);
+    }
+
+    Operator<T>& op_;
+    const Request& request_;
+    const i64 n_, k_, columns_;
+    const double tolerance_;
+    Basis<T> basis_;
+    i64 kept_ = 0;
+    Pairs<T> pairs_;
+
+    Array<T> previous_;  // the residuals of the check before
+    i64 stagnant_checks_ = 0;
+
+    std::optional<T> lock_below_;  // set while accepted pairs are being polished
+    bool searching_ = false;       // for further copies, beside the locked values
+    Array<T> locked_;
+};
+
+}  // namespace
+
+template <class T> Pairs<T> solve_by_krylov(Operator<T>& op, const Request& request)
+{
+    op.a.prepare(op.is_gram());
+    return KrylovSchur<T>(op, request).solve();
+}
+
+template Pairs<float> solve_by_krylov(Operator<float>&, const Request&);
+template Pairs<double> solve_by_krylov(Operator<double>&, const Request&);
+
+}  // namespace vok::sparse::eigen

@@ -1,0 +1,162 @@
+#include "layer/sparse/eigen/matrix.hpp"
+
+#include <numeric>
+
+#include "common/instances.hpp"
+#include "core/sparse/handle.hpp"
+#include "layer/sparse/arithmetic/exported.hpp"
+
+namespace vok::sparse::eigen {
+
+namespace {
+
+using exported::as;
+
+constexpr i32 expected_calls = 100, expected_vectors = 100;
+
+template <class I> using Owned = std::unique_ptr<Handle<I>>;
+
+// The handle that make(&handle) returns.
+template <class I, class Make> Owned<I> made_by(const Make& make)
+{
+    Handle<I>* handle = nullptr;
+    must(make(&handle));
+    return Owned<I>(handle);
+}
+
+template <class T, class I> Triangle<T> upper_entries(const FormatRecord<I>& csr)
+{
+    const i64 base = csr.index_base;
+    const auto for_upper = [&](i64 i, const auto& use) {
+        for (i64 p = csr.rows_start[i] - base; p < csr.rows_end[i] - base; ++p)
+            if (csr.col_indx[p] - base >= i) use(p);
+    };
+    Triangle<T> upper;
+    upper.ia.assign(size_t(csr.rows) + 1, 0);
+    upper.ia[0] = 1;
+    for (i64 i = 0; i < csr.rows; ++i) for_upper(i, [&](i64) { ++upper.ia[size_t(i + 1)]; });
+    std::partial_sum(upper.ia.begin(), upper.ia.end(), upper.ia.begin());
+    // One more, so that an empty triangle has arrays too.
+    upper.ja.reserve(size_t(upper.ia.back()));
+    upper.a.reserve(size_t(upper.ia.back()));
+    for (i64 i = 0; i < csr.rows; ++i)
+        for_upper(i, [&](i64 p) {
+            upper.ja.push_back(csr.col_indx[p] - base + 1);
+            upper.a.push_back(static_cast<const T*>(csr.values)[p]);
+        });
+    return upper;
+}
+
+// A general matrix is read through its upper triangle.
+template <class T, class I> Triangle<T> triangle_of(const Handle<I>& a, const Descr& descr)
+{
+    require(descr.type == VOK_SPARSE_GENERAL || descr.type == VOK_SPARSE_SYMMETRIC, VOK_SPARSE_NOT_SUPPORTED);
+    const bool lower = descr.type == VOK_SPARSE_SYMMETRIC && descr.mode == VOK_SPARSE_LOWER;
+    if (a.format == csr && !lower) return upper_entries<T>(*a.matrix);
+    const i32 operation = lower ? VOK_SPARSE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE;
+    const auto rows = made_by<I>([&](Handle<I>** made) { return exported::convert_csr(&a, operation, made); });
+    return upper_entries<T>(*rows->matrix);
+}
+
+// The identity, stored like a given matrix.
+template <class T, class I> struct Identity {
+    Array<I> places;  // where the rows start, and their columns
+    Array<T> values;
+    Owned<I> handle;
+
+    explicit Identity(const Handle<I>& like) : places(size_t(like.rows) + 1)
+    {
+        const I n = like.rows, size = like.matrix->block_size, base = like.matrix->index_base;
+        std::iota(places.begin(), places.end(), base);
+        values.assign(size_t(i64(n) * size * size), T(0));
+        for (i64 row = 0; row < i64(n) * size; ++row) values[size_t(row * size + row % size)] = 1;
+        I* const at = places.data();
+        const i32 layout = base == 0 ? VOK_SPARSE_ROW_MAJOR : VOK_SPARSE_COLUMN_MAJOR;
+        handle = made_by<I>([&](Handle<I>** made) {
+            return like.format == csr
+                       ? exported::create_csr(as<T>, made, i32(base), n, n, at, at + 1, at, values.data())
+                       : exported::create_bsr(as<T>, made, i32(base), layout, n, n, size, at, at + 1, at,
+                                              values.data());
+        });
+    }
+};
+
+template <class T, class I> class HandleMatrix final : public Matrix<T> {
+public:
+    HandleMatrix(Handle<I>* handle, Descr descr, Owned<I> own = nullptr)
+        : Matrix<T>(i64(handle->rows) * handle->matrix->block_size, i64(handle->cols) * handle->matrix->block_size),
+          handle_(handle),
+          descr_(descr),
+          own_(std::move(own))
+    {
+    }
+
+    // A hint that is refused only costs time.
+    void prepare(bool with_transpose, i32 layout) const override
+    {
+        if (layout == 0) exported::set_memory_hint(handle_, VOK_SPARSE_MEMORY_AGGRESSIVE);
+        for (const i32 operation : {VOK_SPARSE_NON_TRANSPOSE, VOK_SPARSE_TRANSPOSE}) {
+            if (operation == VOK_SPARSE_TRANSPOSE && !with_transpose) break;
+            exported::set_mv_hint(handle_, operation, descr_, expected_calls);
+            if (layout != 0)
+                exported::set_mm_hint(handle_, operation, descr_, layout, expected_vectors, expected_calls);
+        }
+        must(exported::optimize(handle_));
+    }
+
+    void multiply(i32 operation, const T* x, T* y, i64 vectors, i32 layout) const override
+    {
+        if (vectors == 1) return must(exported::mv(as<T>, operation, T(1), handle_, descr_, x, T(0), y));
+        const bool stored = operation == VOK_SPARSE_NON_TRANSPOSE, by_rows = layout == VOK_SPARSE_ROW_MAJOR;
+        const i64 ldx = by_rows ? vectors : stored ? this->cols : this->rows;
+        const i64 ldy = by_rows ? vectors : stored ? this->rows : this->cols;
+        must(exported::mm(as<T>, operation, T(1), handle_, descr_, layout, x, I(vectors), I(ldx), T(0), y, I(ldy)));
+    }
+
+    Triangle<T> triangle() const override { return triangle_of<T>(*handle_, descr_); }
+
+    Triangle<T> shifted_triangle(T shift, const Matrix<T>* b) const override
+    {
+        if (b) return triangle_of_sum(-shift, static_cast<const HandleMatrix*>(b)->handle_);
+        return triangle_of_sum(-shift, Identity<T, I>(*handle_).handle.get());
+    }
+
+private:
+    Triangle<T> triangle_of_sum(T factor, Handle<I>* other) const
+    {
+        const auto sum = made_by<I>([&](Handle<I>** made) {
+            return exported::add(as<T>, VOK_SPARSE_NON_TRANSPOSE, other, factor, handle_, made);
+        });
+        return triangle_of<T>(*sum, descr_);
+    }
+
+    Handle<I>* handle_;
+    Descr descr_;
+    Owned<I> own_;
+};
+
+}  // namespace
+
+template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* handle, Descr descr)
+{
+    return std::make_unique<HandleMatrix<T, I>>(handle, descr);
+}
+
+template <class T> std::unique_ptr<Matrix<T>> matrix_of(i64 n, const T* a, const i64* ia, const i64* ja, i32 mode)
+{
+    // Products and conversions only read a handle's arrays.
+    i64 *const starts = const_cast<i64*>(ia), *const columns = const_cast<i64*>(ja);
+    Owned<i64> own = made_by<i64>([&](Handle<i64>** made) {
+        return exported::create_csr(as<T>, made, 1, n, n, starts, starts + 1, columns, const_cast<T*>(a));
+    });
+    Handle<i64>* const handle = own.get();
+    return std::make_unique<HandleMatrix<T, i64>>(handle, Descr{VOK_SPARSE_SYMMETRIC, mode, VOK_SPARSE_NON_UNIT},
+                                                  std::move(own));
+}
+
+#define INSTANCE(T, I) template std::unique_ptr<Matrix<T>> matrix_of<T>(Handle<I>*, Descr);
+VOK_EACH_REAL_AND_INDEX(INSTANCE)
+template std::unique_ptr<Matrix<float>> matrix_of(i64, const float*, const i64*, const i64*, i32);
+template std::unique_ptr<Matrix<double>> matrix_of(i64, const double*, const i64*, const i64*, i32);
+
+}  // namespace vok::sparse::eigen

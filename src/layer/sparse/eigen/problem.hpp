@@ -1,0 +1,75 @@
+// What the methods get and give: an operator, a request, and eigenpairs.
+#pragma once
+
+#include <vok/sparse_eigen.h>
+
+#include "layer/sparse/eigen/factors.hpp"
+
+namespace vok::sparse::eigen {
+
+template <class T> constexpr T epsilon = std::numeric_limits<T>::epsilon();
+
+enum class Kind { matrix, pencil, left_gram, right_gram };
+
+// A, B^-1 A, A A^T or A^T A. None of the products is formed.
+template <class T> class Operator {
+public:
+    const Kind kind;
+    const Matrix<T>& a;
+    const Matrix<T>* const b;
+    Factors<T>* const b_factor;
+
+    Operator(Kind kind, const Matrix<T>& a, const Matrix<T>* b = nullptr, Factors<T>* b_factor = nullptr)
+        : kind(kind), a(a), b(b), b_factor(b_factor)
+    {
+    }
+
+    bool is_pencil() const { return kind == Kind::pencil; }
+    bool is_gram() const { return kind == Kind::left_gram || kind == Kind::right_gram; }
+    i64 order() const { return kind == Kind::right_gram ? a.cols : a.rows; }
+    // How blocks of vectors lie. The solver takes columns.
+    i32 layout() const { return is_pencil() ? VOK_SPARSE_COLUMN_MAJOR : VOK_SPARSE_ROW_MAJOR; }
+
+    void apply(const T* x, T* y, i64 vectors = 1)
+    {
+        if (!is_gram()) {
+            a.multiply(VOK_SPARSE_NON_TRANSPOSE, x, y, vectors, layout());
+            if (is_pencil()) b_factor->solve(y, vectors);
+            return;
+        }
+        const bool left = kind == Kind::left_gram;
+        between_.resize(std::max(between_.size(), size_t(vectors * (left ? a.cols : a.rows))));
+        a.multiply(left ? VOK_SPARSE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE, x, between_.data(), vectors);
+        a.multiply(left ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE, between_.data(), y, vectors);
+    }
+
+private:
+    Array<T> between_;
+};
+
+// The Gram operator of the lower order: all its eigenvalues are squares of singular values.
+template <class T> Kind smaller_gram(const Matrix<T>& a)
+{
+    return a.rows < a.cols ? Kind::left_gram : Kind::right_gram;
+}
+
+// The caller's wishes, with defaults in place of zeros.
+struct Request {
+    bool largest;
+    i64 count;
+    bool by_krylov;
+    i64 digits, basis, limit, filter_terms;
+    bool vectors, absolute, true_residuals;
+};
+
+// In ascending order, the vectors one behind the other.
+template <class T> struct Pairs {
+    Array<T> values, residuals, vectors;
+    T norm = 0;  // about the largest size of any eigenvalue
+    i64 outcome = VOK_EV_CONVERGED;
+};
+
+template <class T> Pairs<T> solve_by_krylov(Operator<T>& op, const Request& request);
+template <class T> Pairs<T> solve_by_feast(Operator<T>& op, const Request& request);
+
+}  // namespace vok::sparse::eigen

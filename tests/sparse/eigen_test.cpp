@@ -1,0 +1,373 @@
+// Eigenvalues and singular values against closed forms, by both methods.
+#include <vok/sparse_eigen.h>
+
+#include <array>
+
+#include "core/testing.h"
+#include "sparse/matrices.hpp"
+#include "sparse/spectra.hpp"
+
+namespace vok::test {
+namespace {
+
+constexpr i64 methods[] = {VOK_EV_KRYLOV, VOK_EV_FEAST};
+constexpr i64 untouched = 77;
+
+struct Storage {
+    i32 mode = 0;  // 0 for a general matrix
+    i32 base = 0, block = 1;
+};
+
+struct Call {
+    char which = 'S';
+    i64 k0 = 6, method = VOK_EV_KRYLOV;
+    char side = 0;  // for singular values
+    bool single = false, wide = false;
+    Storage storage = {};
+    std::map<int, i64> pm = {};  // besides the method, and with vectors unless it says otherwise
+};
+
+struct Result {
+    i32 status;
+    i64 k;
+    std::vector<double> e, x, res;
+    std::vector<i64> pm;
+};
+
+template <class T, class I> struct Stored {
+    Rows<T, I> rows;
+    Owned<I> handle;
+
+    Stored(const Entries& a, Storage s)
+        : rows(a, s.base,
+               [&](i64 i, i64 j) { return s.mode == VOK_SPARSE_LOWER ? j <= i : s.mode != VOK_SPARSE_UPPER || j >= i; })
+    {
+        if (a.rows == 0) return;
+        handle = owned<I>([&](auto** made) {
+            return api::create_csr(as<T>, made, s.base, I(a.rows), I(a.cols), &rows.starts[0], &rows.starts[1],
+                                   rows.columns.data(), rows.values.data());
+        });
+        if (s.block == 1) return;
+        handle = owned<I>([&](auto** made) {
+            return api::convert_bsr(handle.get(), I(s.block), layouts[s.base], VOK_SPARSE_NON_TRANSPOSE, made);
+        });
+    }
+};
+
+// The allocations of the solver's call that succeed; all if negative.
+i64 allocations = -1;
+
+template <class T, class I, auto ev, auto gv, auto svd> Result solve_as(const Spectrum& problem, const Call& call)
+{
+    const Stored<T, I> a(problem.a, call.storage), b(problem.b, call.storage);
+    const vok_sparse_descr descr{call.storage.mode ? VOK_SPARSE_SYMMETRIC : VOK_SPARSE_GENERAL, call.storage.mode,
+                                 VOK_SPARSE_NON_UNIT};
+    std::array<I, VOK_EV_PARAMETERS> pm{};
+    pm[VOK_EV_METHOD] = I(call.method), pm[VOK_EV_VECTORS] = 1, pm[VOK_EV_OUTCOME] = untouched;
+    if (call.single) pm[VOK_EV_DIGITS] = 4;
+    for (const auto& [place, value] : call.pm) pm[size_t(place)] = I(value);
+
+    const size_t count = size_t(std::max<i64>(call.k0, 1));
+    std::vector<T> e(count, nan_value<T>()), res = e;
+    std::vector<T> x(count * size_t(call.side == 'R' ? problem.a.cols : problem.a.rows), nan_value<T>());
+    I k = untouched;
+    const I k0 = I(call.k0);
+    T *const left = call.side == 'L' ? x.data() : nullptr, *const right = call.side == 'R' ? x.data() : nullptr;
+    vok_core_test_fail_allocations_after(allocations);
+    const i32 status =
+        call.side
+            ? svd(&call.which, &call.side, pm.data(), a.handle.get(), descr, k0, &k, e.data(), left, right, res.data())
+        : b.handle ? gv(&call.which, pm.data(), a.handle.get(), descr, b.handle.get(), descr, k0, &k, e.data(),
+                        x.data(), res.data())
+                   : ev(&call.which, pm.data(), a.handle.get(), descr, k0, &k, e.data(), x.data(), res.data());
+    vok_core_test_fail_allocations_after(-1);
+    return {status, k, {e.begin(), e.end()}, {x.begin(), x.end()}, {res.begin(), res.end()}, {pm.begin(), pm.end()}};
+}
+
+Result solve(const Spectrum& problem, const Call& call)
+{
+#define SOLVE(T, p, I, width)                                                                                       \
+    solve_as<T, I, vok_sparse_##p##_ev_##width, vok_sparse_##p##_gv_##width, vok_sparse_##p##_svd_##width>(problem, \
+                                                                                                           call)
+    if (call.single) return call.wide ? SOLVE(float, s, i64, i8) : SOLVE(float, s, i32, i4);
+    return call.wide ? SOLVE(double, d, i64, i8) : SOLVE(double, d, i32, i4);
+}
+
+double dot(const std::vector<double>& x, const std::vector<double>& y)
+{
+    return std::inner_product(x.begin(), x.end(), y.begin(), 0.0);
+}
+
+// The values are the closed form's, and the vectors belong to them and are orthogonal.
+void expect_pairs(const Spectrum& problem, const Call& call, const Result& result)
+{
+    SCOPED_TRACE(testing::Message() << call.which << call.k0 << " method " << call.method << " side "
+                                    << (call.side ? call.side : '-') << " single " << call.single << " pencil "
+                                    << (problem.b.rows > 0) << " mode " << call.storage.mode << " base "
+                                    << call.storage.base << " block " << call.storage.block);
+    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+    ASSERT_EQ(result.k, call.k0);
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], call.method == VOK_EV_KRYLOV ? i64(VOK_EV_CONVERGED) : untouched);
+    const double norm = std::max(std::abs(problem.values.front()), std::abs(problem.values.back()));
+    const double accuracy = call.single ? 5e-3 : 1e-7;
+    const auto first = call.which == 'S' ? problem.values.begin() : problem.values.end() - call.k0;
+    expect_near(result.e, {first, first + call.k0}, (call.single ? 1e-4 : 1e-8) * norm);
+
+    const Entries& a = problem.a;
+    const i64 n = i64(result.x.size()) / call.k0;
+    const auto vector = [&](i64 i) {
+        return std::vector<double>(result.x.begin() + i * n, result.x.begin() + (i + 1) * n);
+    };
+    for (i64 i = 0; i < call.k0; ++i) {
+        const std::vector<double> x = vector(i), weighted = problem.b.rows ? problem.b * x : x;
+        std::vector<double> expected = weighted;
+        for (double& entry : expected) entry *= std::pow(result.e[size_t(i)], call.side ? 2 : 1);
+        const auto image = call.side == 'L' ? a * (a.transposed() * x) : call.side ? a.transposed() * (a * x) : a * x;
+        expect_near(image, expected, accuracy * std::pow(norm, call.side ? 2 : 1));
+        EXPECT_NEAR(dot(x, call.method == VOK_EV_FEAST ? weighted : x), 1, accuracy);
+        for (i64 j = 0; j < i; ++j) EXPECT_NEAR(dot(vector(j), weighted), 0, accuracy);
+        EXPECT_LE(result.res[size_t(i)], call.single ? 1e-3 : 1e-9);
+    }
+}
+
+void check(const Spectrum& problem, const Call& call) { expect_pairs(problem, call, solve(problem, call)); }
+
+Spectrum diagonal(const std::vector<double>& values)
+{
+    Spectrum problem{{i64(values.size()), i64(values.size()), {}}, {}, values};
+    for (i64 i = 0; i < problem.a.rows; ++i) problem.a.at[{i, i}] = values[size_t(i)];
+    std::ranges::sort(problem.values);
+    return problem;
+}
+
+Spectrum with_identity(Spectrum problem)
+{
+    problem.b = tridiagonal(problem.a.rows, 0, 1);
+    return problem;
+}
+
+TEST(Eigenvalues, SquareGridsByEveryMethodAndVariant)
+{
+    Spectrum wide = gradient(9, 9);
+    wide.a = wide.a.transposed();
+    const std::pair<Spectrum, char> problems[] = {{laplacian(12, 12), 0},
+                                                  {finite_elements(10, 10), 0},
+                                                  {gradient(9, 9), 'L'},
+                                                  {gradient(9, 9), 'R'},
+                                                  {wide, 'L'},
+                                                  {wide, 'R'}};
+    for (const auto& [problem, side] : problems)
+        for (const i64 method : methods)
+            for (const char which : {'S', 'L'})
+                for (const bool single : {false, true})
+                    check(problem,
+                          {.which = which, .method = method, .side = side, .single = single, .wide = which == 'L'});
+}
+
+TEST(Eigenvalues, EveryStorage)
+{
+    const Storage storages[] = {{0, 1, 1},
+                                {0, 0, 2},
+                                {VOK_SPARSE_LOWER, 0, 1},
+                                {VOK_SPARSE_UPPER, 1, 1},
+                                {VOK_SPARSE_FULL, 0, 1},
+                                {VOK_SPARSE_LOWER, 1, 3},
+                                {VOK_SPARSE_UPPER, 0, 2}};
+    for (const i64 method : methods) {
+        for (const Spectrum& problem : {laplacian(6, 8), finite_elements(6, 8)})
+            for (const Storage& storage : storages) check(problem, {.method = method, .storage = storage});
+        for (const i32 base : {0, 1}) check(gradient(6, 8), {.method = method, .side = 'R', .storage = {0, base, 2}});
+    }
+}
+
+// Short runs in a large space, where rounding has no time to bring up a second copy.
+TEST(Eigenvalues, AllCopiesOfMultipleValues)
+{
+    std::vector<double> values(200);
+    for (size_t i = 0; i < values.size(); ++i) values[i] = 10 + double(i) / 100;
+    std::ranges::copy(std::array{1., 1., 1., 1., 2., 2., 3., 20., 30., 30., 30.}, values.begin() + 50);
+    for (const Spectrum& problem : {diagonal(values), with_identity(diagonal(values))})
+        for (const i64 method : methods)
+            for (const i64 k0 : {1, 3, 5})
+                for (const char which : {'S', 'L'}) check(problem, {.which = which, .k0 = k0, .method = method});
+    for (const i64 method : methods) check(diagonal(values), {.k0 = 5, .method = method, .side = 'R'});
+}
+
+TEST(Eigenvalues, InvariantSpacesAndWholeSpectra)
+{
+    for (const i64 method : methods)
+        for (const char which : {'S', 'L'}) {
+            const Spectrum threes = diagonal(std::vector(40, 3.0));
+            for (const Spectrum& problem : {threes, with_identity(threes), diagonal(std::vector(40, 0.0))})
+                if (problem.values[0] != 0 || method == VOK_EV_KRYLOV)
+                    check(problem, {.which = which, .k0 = 4, .method = method});
+            check(threes, {.which = which, .k0 = 4, .method = method, .side = 'L'});
+            check(diagonal({-2}), {.which = which, .k0 = 1, .method = method});
+            check(laplacian(3, 3), {.which = which, .k0 = 9, .method = method});
+            check(finite_elements(2, 2), {.which = which, .k0 = 4, .method = method});
+            check(gradient(2, 2), {.which = which, .k0 = 4, .method = method, .side = 'L'});
+        }
+}
+
+TEST(Eigenvalues, AnyScale)
+{
+    for (const double scale : {1e-100, -1e100}) {
+        Spectrum problem = laplacian(8, 8);
+        for (auto& [place, value] : problem.a.at) value *= scale;
+        for (double& value : problem.values) value *= scale;
+        std::ranges::sort(problem.values);
+        check(problem, {.method = VOK_EV_FEAST});
+        check(problem,
+              {.pm = {{VOK_EV_DIGITS, std::abs(scale) < 1 ? 110 : 10}}});  // tiny values have absolute residuals
+    }
+}
+
+TEST(Eigenvalues, SingularValueZeroHasAVectorOnTheLongerSide)
+{
+    Spectrum problem = gradient(7, 7);
+    ++problem.a.cols;
+    problem.values.insert(problem.values.begin(), 0);
+    for (const i64 method : methods) {
+        const Call call{.k0 = 4, .method = method, .side = 'L', .pm = {{VOK_EV_ABSOLUTE, 1}}};
+        Result result = solve(problem, call);
+        EXPECT_LT(result.e[0], 1e-7);
+        result.e[0] = 0;
+        expect_pairs(problem, call, result);
+    }
+}
+
+TEST(Eigenvalues, SameBitsOnAnyNumberOfThreads)
+{
+    const Spectrum problem = laplacian(90, 90);
+    const Call call{.which = 'L', .k0 = 3};
+    const Result usual = solve(problem, call);
+    expect_pairs(problem, call, usual);
+    for (const i32 threads : thread_counts) {
+        const ThreadCap cap(threads);
+        EXPECT_EQ(solve(problem, call).x, usual.x);
+        check(finite_elements(14, 14), {.which = 'L', .k0 = 30, .method = VOK_EV_FEAST});
+    }
+}
+
+TEST(Eigenvalues, SmallBasisAndShortFilter)
+{
+    check(laplacian(8, 8), {.which = 'L', .k0 = 3, .pm = {{VOK_EV_BASIS, 3}}});
+    check(finite_elements(8, 8), {.which = 'L', .k0 = 3, .pm = {{VOK_EV_BASIS, 8}}});
+    for (const i64 terms : {-1, 16})
+        check(gradient(6, 6), {.method = VOK_EV_FEAST, .side = 'R', .pm = {{VOK_EV_FILTER_TERMS, terms}}});
+}
+
+TEST(Eigenvalues, ReportsWhatDidNotConverge)
+{
+    struct Case {
+        std::map<int, i64> pm;
+        i64 outcome;
+    };
+    const Case cases[] = {{{{VOK_EV_LIMIT, 1}}, VOK_EV_LIMIT_REACHED},
+                          {{{VOK_EV_LIMIT, -1}}, VOK_EV_LIMIT_REACHED},
+                          {{{VOK_EV_LIMIT, 60}, {VOK_EV_DIGITS, 18}}, VOK_EV_RESIDUALS_TOO_LARGE},
+                          {{{VOK_EV_BASIS, 144}, {VOK_EV_DIGITS, 18}}, VOK_EV_STAGNATED},
+                          {{{VOK_EV_DIGITS, 18}, {VOK_EV_VECTORS, 2}}, VOK_EV_CONVERGED}};
+    for (const Spectrum& problem : {laplacian(12, 12), finite_elements(12, 12)}) {
+        for (const auto& [pm, outcome] : cases) {
+            const Result result = solve(problem, {.pm = pm});
+            EXPECT_EQ(result.status, VOK_SPARSE_SUCCESS);
+            EXPECT_EQ(result.k, 6);
+            EXPECT_EQ(result.pm[VOK_EV_OUTCOME], outcome);
+            EXPECT_TRUE(std::ranges::is_sorted(result.e) && std::isfinite(dot(result.x, result.x)));
+            if (outcome == VOK_EV_LIMIT_REACHED) continue;
+            expect_near(result.e, {problem.values.begin(), problem.values.begin() + 6}, 1e-10);
+        }
+        const Result result = solve(problem, {.method = VOK_EV_FEAST, .pm = {{VOK_EV_LIMIT, 3}, {VOK_EV_DIGITS, 18}}});
+        EXPECT_EQ(result.status, VOK_SPARSE_INTERNAL_ERROR);
+        EXPECT_TRUE(result.k == untouched && std::isnan(result.e[0]) && std::isnan(result.x[0]));
+    }
+}
+
+TEST(Eigenvalues, ResidualsOfKrylovAreInTheOrderFound)
+{
+    const Spectrum problem = laplacian(20, 15);
+    const Result result = solve(problem, {.which = 'L', .k0 = 4, .pm = {{VOK_EV_LIMIT, 1}, {VOK_EV_ABSOLUTE, 1}}});
+    for (i64 i = 0; i < 4; ++i) {
+        const std::vector<double> x(result.x.begin() + i * 300, result.x.begin() + (i + 1) * 300);
+        std::vector<double> defect = problem.a * x;
+        for (size_t j = 0; j < x.size(); ++j) defect[j] -= result.e[size_t(i)] * x[j];
+        EXPECT_NEAR(result.res[size_t(3 - i)], std::sqrt(dot(defect, defect)), 1e-12);
+    }
+}
+
+TEST(Eigenvalues, MethodAndDefaults)
+{
+    const std::tuple<i64, char, i64> cases[] = {{0, 'L', 10000}, {2, 'S', 10000}, {2, 'L', 60}, {-5, 'S', 60}};
+    for (const auto& [method, which, limit] : cases) {
+        const Result result = solve(laplacian(6, 6), {.which = which, .method = method, .pm = {{VOK_EV_VECTORS, 0}}});
+        EXPECT_EQ(result.pm[VOK_EV_LIMIT], limit);
+        EXPECT_EQ(std::isnan(result.x[0]), limit != 60);
+    }
+}
+
+TEST(Eigenvalues, Refusals)
+{
+    const Spectrum grid = laplacian(4, 4);
+    Spectrum unequal = grid, spoilt = grid;
+    unequal.b = tridiagonal(15, 0, 1);
+    spoilt.a.at[{3, 3}] = nan_value<double>();
+    const std::tuple<Spectrum, Call, i32> cases[] = {{grid, {.which = 's'}, VOK_SPARSE_INVALID_VALUE},
+                                                     {grid, {.side = 'X'}, VOK_SPARSE_INVALID_VALUE},
+                                                     {grid, {.k0 = 0}, VOK_SPARSE_INVALID_VALUE},
+                                                     {grid, {.k0 = 17}, VOK_SPARSE_INVALID_VALUE},
+                                                     {grid, {.pm = {{VOK_EV_BASIS, 5}}}, VOK_SPARSE_INVALID_VALUE},
+                                                     {gradient(2, 2), {.k0 = 5, .side = 'L'}, VOK_SPARSE_INVALID_VALUE},
+                                                     {gradient(3, 3), {}, VOK_SPARSE_INVALID_VALUE},
+                                                     {unequal, {}, VOK_SPARSE_INVALID_VALUE},
+                                                     {spoilt, {}, VOK_SPARSE_INTERNAL_ERROR},
+                                                     {spoilt, {.method = VOK_EV_FEAST}, VOK_SPARSE_INTERNAL_ERROR},
+                                                     {{grid.a, spoilt.a, {}}, {}, VOK_SPARSE_NOT_SUPPORTED}};
+    for (const auto& [problem, call, status] : cases) {
+        const Result result = solve(problem, call);
+        EXPECT_EQ(result.status, status);
+        EXPECT_TRUE(result.k == untouched && result.pm[VOK_EV_OUTCOME] == untouched && std::isnan(result.e[0]));
+    }
+}
+
+TEST(Eigenvalues, HandlesThatDoNotSuit)
+{
+    const Stored<double, i32> a(laplacian(4, 4).a, {});
+    const Stored<float, i32> single(laplacian(4, 4).a, {});
+    const auto columns = owned<i32>([&](auto** made) { return api::convert_csc(a.handle.get(), operations[0], made); });
+    const auto blocks =
+        owned<i32>([&](auto** made) { return api::convert_bsr(a.handle.get(), 2, layouts[1], operations[0], made); });
+    const auto status = [](vok_sparse_handle_i4* handle, vok_sparse_descr descr) {
+        i32 pm[VOK_EV_PARAMETERS] = {0, 0, VOK_EV_FEAST}, k;
+        double e, res;
+        return vok_sparse_d_ev_i4("S", pm, handle, descr, 1, &k, &e, nullptr, &res);
+    };
+    EXPECT_EQ(status(a.handle.get(), general), VOK_SPARSE_SUCCESS);
+    EXPECT_EQ(status(nullptr, general), VOK_SPARSE_NOT_INITIALISED);
+    for (auto* handle : {single.handle.get(), columns.get(), blocks.get()})
+        EXPECT_EQ(status(handle, general), VOK_SPARSE_NOT_SUPPORTED);
+    EXPECT_EQ(status(a.handle.get(), {VOK_SPARSE_SYMMETRIC, VOK_SPARSE_LOWER, VOK_SPARSE_UNIT}),
+              VOK_SPARSE_NOT_SUPPORTED);
+    EXPECT_EQ(status(a.handle.get(), {VOK_SPARSE_TRIANGULAR, VOK_SPARSE_LOWER, VOK_SPARSE_NON_UNIT}),
+              VOK_SPARSE_NOT_SUPPORTED);
+}
+
+TEST(Eigenvalues, WithoutMemory)
+{
+    const ThreadCap cap(1);
+    const std::pair<Spectrum, char> problems[] = {
+        {laplacian(6, 6), 0}, {finite_elements(6, 6), 0}, {gradient(4, 4), 'L'}};
+    for (const auto& [problem, side] : problems)
+        for (const i64 method : methods)
+            for (allocations = 0;; allocations += 1 + allocations / 4) {
+                const Call call{.k0 = 3, .method = method, .side = side};
+                const Result result = solve(problem, call);
+                if (result.status == VOK_SPARSE_NO_MEMORY) continue;
+                expect_pairs(problem, call, result);
+                break;
+            }
+    allocations = -1;
+}
+
+}  // namespace
+}  // namespace vok::test
