@@ -1,0 +1,243 @@
+// The factor of a sparse QR factorization, and the work on one front that makes a part of it.
+#pragma once
+
+#include "core/sparse/qr/panel.hpp"
+
+namespace vok::sparse::qr {
+
+// A pivot is dead when no row is left for it or, in the tolerant form, next to nothing of its column. It gets no
+// reflector and uses up no row; its row of R has a diagonal only, and its unknown is 0.
+constexpr i64 dead = -1;
+
+// The pools, which serve any number of factorizations in one form.
+template <class T> struct Factor {
+    struct Shape {
+        i64 rows, live;
+    };
+
+    const FrontTree& tree;
+    const Layout layout;
+    Array<Shape> shapes;
+    Array<i64> labels;     // each row of a front stands for a row of A, whose place in vectors it uses
+    Array<i64> stairs;     // beside the tree's columns
+    Array<i64> pivot_row;  // by column number: the label of its row of R, or dead
+    Array<T> r;            // a front's rows of R, each as long as the front is wide
+    Array<T> reflectors;   // its panels, one after the other
+
+    Factor(const FrontTree& tree, bool tolerant)
+        : tree(tree),
+          layout(tree, tolerant),
+          shapes(tree.size()),
+          labels(layout.totals().labels),
+          stairs(tree.columns.size()),
+          pivot_row(tree.numbers()),
+          r(layout.totals().r),
+          reflectors(layout.totals().reflectors)
+    {
+    }
+
+    Contribution contribution(i64 f) const { return {tree.fronts[f], shapes[f].rows - shapes[f].live}; }
+};
+
+template <class T> struct Tolerances {
+    Array<T> least;  // by column number: a pivot with a smaller norm is dead; empty in the plain form
+    T dead_diagonal = 1;
+};
+
+// A dead pivot gets the largest norm of a column with two entries or more, where that can be divided by.
+template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* values)
+{
+    constexpr T absolute = T(1e-16), relative = 100 * std::numeric_limits<T>::epsilon();
+    struct Column {
+        long double squares = 0;  // has the range for the square of any double
+        i64 entries = 0;
+    };
+    const Rows& a = tree.a;
+    Array<Column> columns(tree.numbers());
+    for (const Front& front : tree.fronts)
+        for (const i64 row : tree.rows_starting(front.first, front.pivots))
+            for (i64 k = a.start[row]; k < a.start[row + 1]; ++k) {
+                const long double value = values[a.first_value[row] + k - a.start[row]];
+                Column& column = columns[tree.columns[front.list + a.column[k]]];
+                column.squares += value * value;
+                ++column.entries;
+            }
+
+    Tolerances<T> tolerances{Array<T>(tree.numbers())};
+    T largest = 0;
+    for (i64 j = 0; j < tree.numbers(); ++j) {
+        const long double norm = std::sqrt(columns[j].squares);
+        tolerances.least[j] = std::max(absolute, T(relative * norm));
+        if (columns[j].entries > 1) largest = std::max(largest, T(norm));
+    }
+    if (std::isnormal(largest)) tolerances.dead_diagonal = largest;
+    return tolerances;
+}
+
+// One thread's buffers. For each front it assembles, factors, passes on and keeps, and allocates nothing.
+template <class T> class FrontWorker {
+public:
+    FrontWorker(Factor<T>& factor, const T* values, const Tolerances<T>& tolerances, T* store)
+        : factor(factor),
+          tree(factor.tree),
+          layout(factor.layout),
+          values(values),
+          tolerances(tolerances),
+          store(store),
+          matrix(layout.largest_front),
+          work(std::max(layout.most_rows, widest_strip * layout.most_columns))
+    {
+    }
+
+    // Stacks the rows in the order of their first columns. The children must have passed theirs on.
+    void assemble(i64 f)
+    {
+        const Front& front = tree.fronts[f];
+        const i64 pitch = pitch_of(front);
+        i64* const stair = stair_of(front);
+        const i64 rows = count_stairs(
+            tree, f, [&](i64 child) { return factor.contribution(child); }, stair);
+        factor.shapes[f].rows = rows;
+        // When all rows have their places, each stair has moved behind those that start in its column.
+        const auto new_row = [&](i64 lead, i64 label) {
+            factor.labels[layout.places[f].labels + stair[lead]] = label;
+            T* const row = &matrix[stair[lead]++ * pitch];
+            std::fill_n(row, pitch, T(0));
+            return row;
+        };
+
+        const Rows& a = tree.a;
+        for (i64 j = 0; j < front.pivots; ++j)
+            for (const i64 i : tree.rows_starting(front.first + j)) {
+                T* const row = new_row(j, i);
+                const T* value = values + a.first_value[i];
+                for (i64 k = a.start[i]; k < a.start[i + 1]; ++k) row[a.column[k]] += *value++;
+            }
+        for (const i64 child : tree.children(f)) {
+            const Contribution passed = factor.contribution(child);
+            const i64* const places = tree.places_in_parent(tree.fronts[child]);
+            const i64 labels = layout.places[child].labels + factor.shapes[child].live, end = tree.fronts[child].rest();
+            for (i64 k = 0; k < passed.rows; ++k) {
+                T* const row = new_row(places[passed.lead(k)], factor.labels[labels + k]);
+                const T* value = store + layout.contribution_row(child, k);
+                for (i64 j = passed.lead(k); j < end; ++j) row[places[j]] = *value++;
+            }
+        }
+    }
+
+    void factorize(i64 f)
+    {
+        const Front& front = tree.fronts[f];
+        const i64* const stair = stair_of(front);
+        const i64* const labels = factor.labels.data() + layout.places[f].labels;
+        const T* const least = layout.tolerant ? &tolerances.least[front.first] : nullptr;
+        i64* const pivot_row = &factor.pivot_row[front.first];
+        T* kept = factor.reflectors.data() + layout.places[f].reflectors;
+        PanelStep<T> step(matrix.data(), front.width, pitch_of(front), stair, work.data());
+
+        const i64 rows = factor.shapes[f].rows;
+        i64 row = 0;
+        for (i64 j = 0; j < front.pivots;) {
+            const i64 planned = std::min({pivot_panel, front.pivots - j, rows - row});
+            const i64 live = planned > 0 ? step.run({j, row, planned, stair}, least, kept) : 0;
+            if (live > 0) kept += Panel(j, row, live, stair).numbers();
+            std::copy_n(labels + row, live, pivot_row + j);
+            j += live, row += live;
+            if (live < planned || planned == 0) pivot_row[j++] = dead;
+        }
+        factor.shapes[f].live = row;
+
+        if (!factor.contribution(f).triangular) return;
+        for (i64 j = front.pivots; j < front.width; j += contribution_panel, row += contribution_panel) {
+            const Panel panel(j, row, std::min(contribution_panel, front.width - j), stair);
+            step.run(panel, nullptr, kept);
+            kept += panel.numbers();
+        }
+    }
+
+    void pass_on(i64 f) const
+    {
+        const Front& front = tree.fronts[f];
+        const Contribution passed = factor.contribution(f);
+        for (i64 k = 0; k < passed.rows; ++k) {
+            const T* const row = &matrix[(factor.shapes[f].live + k) * pitch_of(front)];
+            std::copy(row + front.pivots + passed.lead(k), row + front.width, store + layout.contribution_row(f, k));
+        }
+    }
+
+    // Stores the rows of R; false if one has a zero on its diagonal.
+    bool keep(i64 f) const
+    {
+        const Front& front = tree.fronts[f];
+        const T* row = matrix.data();
+        bool regular = true;
+        for (i64 j = 0; j < front.pivots; ++j) {
+            T* const r = &factor.r[layout.places[f].r + j * front.width];
+            if (factor.pivot_row[front.first + j] == dead) {
+                std::fill(r + j, r + front.width, T(0));
+                r[j] = tolerances.dead_diagonal;
+            } else {
+                std::copy(row + j, row + front.width, r + j);
+                row += pitch_of(front);
+            }
+            regular &= r[j] != 0;
+        }
+        return regular;
+    }
+
+private:
+    i64* stair_of(const Front& front) const { return &factor.stairs[front.list]; }
+
+    Factor<T>& factor;
+    const FrontTree& tree;
+    const Layout& layout;
+    const T* const values;
+    const Tolerances<T>& tolerances;
+    T* const store;  // of all contributions
+    Array<T> matrix, work;
+};
+
+// Applies the transposed reflectors of a front to y, which has the rows of A. `gathered` has room for the front's.
+template <class T> void apply_front(const Factor<T>& factor, i64 f, T* y, T* gathered)
+{
+    const Front& front = factor.tree.fronts[f];
+    const i64* const stair = &factor.stairs[front.list];
+    const i64* const pivot_row = &factor.pivot_row[front.first];
+    const i64* const labels = factor.labels.data() + factor.layout.places[f].labels;
+    const T* kept = factor.reflectors.data() + factor.layout.places[f].reflectors;
+    for (i64 i = 0; i < factor.shapes[f].rows; ++i) gathered[i] = y[labels[i]];
+
+    i64 j = 0, row = 0;
+    const auto apply = [&](i64 width) {
+        const Panel panel(j, row, width, stair);
+        apply_panel(panel, kept, gathered);
+        kept += panel.numbers(), j += width, row += width;
+    };
+    while (j < front.pivots) {
+        const i64 live =
+            std::find(pivot_row + j, pivot_row + std::min(j + pivot_panel, front.pivots), dead) - (pivot_row + j);
+        if (live > 0)
+            apply(live);
+        else
+            ++j;
+    }
+    const Contribution passed = factor.contribution(f);
+    while (passed.triangular && j < front.width) apply(std::min(contribution_panel, front.width - j));
+
+    for (i64 i = 0; i < factor.shapes[f].live + passed.rows; ++i) y[labels[i]] = gathered[i];
+}
+
+// Back substitution with the rows of R of a small front. z has the front's columns: the right-hand sides of its
+// pivots, which become their unknowns, and the unknowns of the rest.
+template <class T> void substitute(const Front& front, const T* r, T* z)
+{
+    for (i64 j = front.pivots - 1; j >= 0; --j) {
+        const T* const row = r + j * front.width;
+        T sum = 0;
+#pragma omp simd reduction(+ : sum)
+        for (i64 k = j + 1; k < front.width; ++k) sum += row[k] * z[k];
+        z[j] = (z[j] - sum) / row[j];
+    }
+}
+
+}  // namespace vok::sparse::qr

@@ -1,0 +1,201 @@
+// Householder panels of a front. Fronts lie by rows: rows are what comes in and goes out, and the short reflectors of
+// a staircase still fill the vector registers.
+//
+// A panel's reflectors are I - V T V'. They are kept as one block by rows: V below its diagonal of ones, and T from
+// the diagonal up.
+#pragma once
+
+#include <vok/core_blas.h>
+
+#include <cstring>
+
+#include "core/lapack/eigen_bulge.hpp"
+#include "core/sparse/qr/layout.hpp"
+
+namespace vok::sparse::qr {
+
+constexpr i64 widest_strip = 4 * strip_unit;
+static_assert(pivot_panel <= widest_strip && contribution_panel <= widest_strip);
+
+// Matrix products pay from this size of a panel and of what it updates, unless the staircase leaves most of V zero.
+constexpr i64 least_blocked_width = 8, least_blocked_columns = 24;
+
+// So many numbers of a row, in registers.
+template <class T, i64 width> class Strip {
+public:
+    Strip() = default;
+    explicit Strip(const T* row) { std::memcpy(parts, row, sizeof parts); }
+
+    void write(T* row) const { std::memcpy(row, parts, sizeof parts); }
+
+    void add(T factor, const T* row)
+    {
+        for (i64 k = 0; k < count; ++k) parts[k] += factor * load(row + k * lanes);
+    }
+
+    void subtract_from(T* row, T factor) const
+    {
+        for (i64 k = 0; k < count; ++k) {
+            const Lanes difference = load(row + k * lanes) - factor * parts[k];
+            std::memcpy(row + k * lanes, &difference, sizeof difference);
+        }
+    }
+
+private:
+    typedef T Lanes __attribute__((vector_size(32)));
+    static constexpr i64 lanes = 32 / sizeof(T), count = width / lanes;
+
+    static Lanes load(const T* from)
+    {
+        Lanes loaded;
+        std::memcpy(&loaded, from, sizeof loaded);
+        return loaded;
+    }
+
+    Lanes parts[count] = {};
+};
+
+constexpr i64 strip_for(i64 columns) { return std::min(ceil_div(columns, strip_unit) * strip_unit, widest_strip); }
+
+// Calls body<strip_for(columns)>().
+template <class Body> auto with_strip(i64 columns, const Body& body)
+{
+    if (columns <= strip_unit) return body.template operator()<strip_unit>();
+    if (columns <= 2 * strip_unit) return body.template operator()<2 * strip_unit>();
+    if (columns <= 3 * strip_unit) return body.template operator()<3 * strip_unit>();
+    return body.template operator()<widest_strip>();
+}
+
+// Factors one panel of a front and updates the columns behind it.
+template <class T> class PanelStep {
+public:
+    // `work` has a number for each row of the front, and widest_strip for each column.
+    PanelStep(T* front, i64 columns, i64 pitch, const i64* stair, T* work)
+        : front(front), columns(columns), pitch(pitch), stair(stair), work(work)
+    {
+    }
+
+    // Returns how many columns got a reflector: the panel closes before one whose norm is below its entry of `least`,
+    // if that isn't null. `kept` gets the block.
+    i64 run(const Panel& planned, const T* least, T* kept)
+    {
+        const i64 live = with_strip(planned.width, [&]<i64 width> { return factor<width>(planned, least); });
+        if (live == 0) return 0;
+        const Panel panel(planned.column, planned.row, live, stair);
+        for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch, live, kept + i * live);
+
+        const i64 behind = panel.column + strip_for(planned.width);
+        if (products_pay(panel, columns - behind))
+            update_by_products(panel, behind, kept);
+        else
+            for (i64 j = behind; j < columns; j += widest_strip)
+                with_strip(columns - j, [&]<i64 width> { update_strip<width>(panel, j); });
+
+        for (i64 i = 0; i < live; ++i)
+            for (i64 j = i; j < live; ++j) kept[i * live + j] = t[j][i];
+        return live;
+    }
+
+private:
+    T* corner(const Panel& panel) const { return front + panel.row * pitch + panel.column; }
+    i64 length(const Panel& panel, i64 j) const { return std::max<i64>(stair[panel.column + j] - panel.row - j, 1); }
+
+    // Each reflector meets the whole strip: on its left that gives the products for T, on its right the update.
+    template <i64 width> i64 factor(const Panel& panel, const T* least)
+    {
+        T* const v = work;
+        const i64 step = pitch;
+        for (i64 j = 0; j < panel.width; ++j) {
+            T* const rows = corner(panel) + j * step;
+            const i64 size = length(panel, j);
+            for (i64 i = 0; i < size; ++i) v[i] = rows[i * step + j];
+            T diagonal = std::exchange(v[0], 1);
+            const T tau = size > 1 ? core::make_reflector(size, diagonal, v + 1) : 0;
+            if (least && std::abs(diagonal) < least[panel.column + j]) return j;
+
+            Strip<T, width> sum;
+            for (i64 i = 0; i < size; ++i) sum.add(v[i], rows + i * step);
+            T products[width], right[width];
+            sum.write(products);
+#pragma omp simd
+            for (int k = 0; k < int(width); ++k) right[k] = k > int(j) ? products[k] : 0;
+            const Strip<T, width> update(right);
+            for (i64 i = 0; i < size; ++i) {
+                const T entry = v[i];
+                update.subtract_from(rows + i * step, tau * entry);
+                rows[i * step + j] = entry;
+            }
+            rows[j] = diagonal;
+
+            Strip<T, width> column;
+            for (i64 k = 0; k < j; ++k) column.add(-tau * products[k], t[k]);
+            column.write(t[j]);
+            t[j][j] = tau;
+        }
+        return panel.width;
+    }
+
+    bool products_pay(const Panel& panel, i64 count) const
+    {
+        if (panel.width < least_blocked_width || count < least_blocked_columns) return false;
+        return length(panel, 0) + length(panel, panel.width - 1) > panel.height;
+    }
+
+    template <i64 width> void update_strip(const Panel& panel, i64 first) const
+    {
+        const i64 step = pitch;
+        for (i64 j = 0; j < panel.width; ++j) {
+            const T* const v = corner(panel) + j * step + j;
+            T* const rows = front + (panel.row + j) * step + first;
+            const i64 size = length(panel, j);
+            const T tau = t[j][j];
+            Strip<T, width> sum;
+            sum.add(1, rows);
+            for (i64 i = 1; i < size; ++i) sum.add(v[i * step], rows + i * step);
+            sum.subtract_from(rows, tau);
+            for (i64 i = 1; i < size; ++i) sum.subtract_from(rows + i * step, tau * v[i * step]);
+        }
+    }
+
+    // To the kernels, which go by columns, the front and V are their transposes.
+    void update_by_products(const Panel& panel, i64 first, T* v) const
+    {
+        const i64 k = panel.width, count = columns - first;
+        for (i64 i = 0; i < k; ++i) {
+            std::fill(v + i * k + i, v + (i + 1) * k, T(0));
+            v[i * k + i] = 1;
+        }
+        T* const c = front + panel.row * pitch + first;
+        core::gemm('N', 'T', count, k, panel.height, T(1), c, pitch, v, k, T(0), work, count);
+        core::trmm('R', 'U', 'N', 'N', count, k, T(1), t[0], widest_strip, work, count);
+        core::gemm('N', 'N', count, panel.height, k, T(-1), work, count, v, k, T(1), c, pitch);
+    }
+
+    T* const front;
+    const i64 columns, pitch;
+    const i64* const stair;
+    T* const work;
+    alignas(64) T t[widest_strip][widest_strip];  // by columns
+};
+
+// y := (I - V T V')' y for a kept block; y has the front's rows.
+template <class T> void apply_panel(const Panel& panel, const T* kept, T* y)
+{
+    const i64 k = panel.width;
+    T products[widest_strip] = {}, weights[widest_strip] = {};
+    y += panel.row;
+    std::copy_n(y, k, products);
+    for (i64 i = 1; i < panel.height; ++i)
+        for (i64 j = 0; j < std::min(i, k); ++j) products[j] += kept[i * k + j] * y[i];
+    for (i64 i = 0; i < k; ++i)
+        for (i64 j = i; j < k; ++j) weights[j] += kept[i * k + j] * products[i];
+    for (i64 i = 0; i < panel.height; ++i) {
+        const i64 size = std::min(i, k);
+        T sum = i < k ? weights[i] : 0;
+#pragma omp simd reduction(+ : sum)
+        for (i64 j = 0; j < size; ++j) sum += kept[i * k + j] * weights[j];
+        y[i] -= sum;
+    }
+}
+
+}  // namespace vok::sparse::qr

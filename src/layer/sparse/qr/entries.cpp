@@ -1,0 +1,116 @@
+// The exported routines of the sparse QR factorization: their checks and statuses.
+#include <vok/sparse_qr.h>
+
+#include "core/sparse/pack.hpp"
+#include "core/sparse/qr/slot.hpp"
+#include "layer/sparse/qr/analysis.hpp"
+#include "layer/sparse/qr/factorization.hpp"
+
+namespace vok::sparse::qr {
+
+namespace {
+
+template <class T> std::unique_ptr<StageData> new_factorization(Rows a, bool tolerant)
+{
+    return std::unique_ptr<StageData>(new Factorization<T>(analyse(std::move(a)), tolerant));
+}
+
+template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
+{
+    if (!matrix || !descr) return VOK_SPARSE_NOT_INITIALISED;
+    if (descr->type != VOK_SPARSE_GENERAL) return VOK_SPARSE_NOT_SUPPORTED;
+    if (matrix->value_type != double_real && matrix->value_type != single_real) return VOK_SPARSE_INTERNAL_ERROR;
+    if (matrix->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
+    Slot* const slot = slot_of(*matrix);
+    if (!slot) return VOK_SPARSE_NO_MEMORY;
+    slot->factors.reset();
+
+    const FormatRecord<I>* const a = matrix->matrix;
+    if (!a || !has_arrays(*a, a->rows)) return VOK_SPARSE_INTERNAL_ERROR;
+    const i64 entries = count_valid_entries(*a, 0, a->rows, a->cols);
+    if (entries != 0 && !a->values) return VOK_SPARSE_INTERNAL_ERROR;
+    if (a->rows < a->cols) return VOK_SPARSE_NOT_SUPPORTED;
+    if (entries < 0) return VOK_SPARSE_INVALID_VALUE;
+    const auto make = matrix->value_type == double_real ? new_factorization<double> : new_factorization<float>;
+    slot->factors = make(rows_of(*a, entries), slot->tolerant);
+    return slot->factors ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
+}
+
+// Returns step(factorization, slot) for a handle of this value type that has been analysed.
+template <class T, class I, class Step> i32 with_factorization(Handle<I>* matrix, const Step& step)
+{
+    const Slot* const slot = matrix ? static_cast<Slot*>(matrix->qr_data) : nullptr;
+    if (!slot || !slot->factors) return VOK_SPARSE_NOT_INITIALISED;
+    if (matrix->value_type != value_type_of<T>) return VOK_SPARSE_INTERNAL_ERROR;
+    return step(static_cast<Factorization<T>&>(*slot->factors), *slot);
+}
+
+template <class T, class I> i32 qr_factorize(Handle<I>* matrix, const T* other_values)
+{
+    return with_factorization<T>(matrix, [&](Factorization<T>& factorization, const Slot& slot) {
+        const T* const values = other_values ? other_values : static_cast<const T*>(matrix->matrix->values);
+        if (!values && factorization.has_entries()) return VOK_SPARSE_NOT_INITIALISED;
+        factorization.factorize(values, slot.tolerant);
+        return VOK_SPARSE_SUCCESS;
+    });
+}
+
+i32 check_vectors(i32 operation, const void* matrix, i32 layout, i64 columns, const void* x, i64 ldx, const void* b,
+                  i64 ldb)
+{
+    if (!matrix || !x || !b) return VOK_SPARSE_NOT_INITIALISED;
+    if (ldx < 0 || ldb < 0 || columns < 1) return VOK_SPARSE_INVALID_VALUE;
+    const bool one_vector = columns == 1 && (layout != VOK_SPARSE_ROW_MAJOR || ldx <= 1);
+    return operation == VOK_SPARSE_NON_TRANSPOSE && one_vector ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NOT_SUPPORTED;
+}
+
+enum class Use { q, r, both };
+
+template <class T, class I>
+i32 use_factor(Use use, i32 operation, Handle<I>* matrix, i32 layout, I columns, T* x, I ldx, const T* b, I ldb)
+{
+    if (const i32 status = check_vectors(operation, matrix, layout, columns, x, ldx, b, ldb)) return status;
+    return with_factorization<T>(matrix, [&](const Factorization<T>& factorization, const Slot&) {
+        if (!factorization.is_factored()) return VOK_SPARSE_NOT_INITIALISED;
+        if (use != Use::q && factorization.is_singular()) return VOK_SPARSE_INTERNAL_ERROR;
+        if (use == Use::q) factorization.qmult(b, x);
+        if (use == Use::r) factorization.rsolve(b, x);
+        if (use == Use::both) factorization.solve(b, x);
+        return VOK_SPARSE_SUCCESS;
+    });
+}
+
+i32 qr_qmult(auto... arguments) { return use_factor(Use::q, arguments...); }
+i32 qr_rsolve(auto... arguments) { return use_factor(Use::r, arguments...); }
+i32 qr_solve(i32 operation, auto* matrix, const void*, auto... vectors)
+{
+    return use_factor(Use::both, operation, matrix, vectors...);
+}
+
+template <class T, class I>
+i32 qr(i32 operation, Handle<I>* matrix, const Descr* descr, i32 layout, I columns, T* x, I ldx, const T* b, I ldb)
+{
+    if (const i32 status = check_vectors(operation, matrix, layout, columns, x, ldx, b, ldb)) return status;
+    if (const i32 status = qr_reorder(matrix, descr)) return status;
+    if (const i32 status = qr_factorize<T>(matrix, nullptr)) return status;
+    return use_factor(Use::both, operation, matrix, layout, columns, x, ldx, b, ldb);
+}
+
+}  // namespace
+
+}  // namespace vok::sparse::qr
+
+extern "C" {
+
+#define HANDLE VOK_SPARSE_PLAIN(handle)
+#define ROUTINE(letters, result, name, ...)                          \
+    result VOK_SPARSE_##letters(name)(VOK_LIST(VALUES, __VA_ARGS__)) \
+    try {                                                            \
+        return vok::sparse::qr::name(VOK_LIST(NAMES, __VA_ARGS__));  \
+    } catch (const std::bad_alloc&) {                                \
+        return VOK_SPARSE_NO_MEMORY;                                 \
+    }
+#define VOK_INDEX_FILE <vok/rows/sparse_qr.inc>
+#include <vok/rows/each_index.h>
+
+}  // extern "C"
