@@ -9,8 +9,8 @@
  *
  * The factorization and the solves take the arrays of <vok/solver_factor.h>, and a tree of `leaves` leaves, a power of
  * two. `tree` holds pairs (first, last) of supernodes, empty if last < first: those of the leaves from left to right,
- * one for all supernodes above them, then those of the inner nodes in preorder. Supernodes are numbered leaf by leaf and
- * then level by level, and the rows below a supernode lie in its node or those above it. */
+ * one for all supernodes above them, then those of the inner nodes in preorder. Supernodes are numbered leaf by leaf
+ * and then level by level, and the rows below a supernode lie in its node or those above it. */
 #ifndef VOK_CLUSTER_DRIVERS_H
 #define VOK_CLUSTER_DRIVERS_H
 

@@ -2,10 +2,11 @@
  * are those of <vok/solver.h>, with the communicator before `error`:
  *
  *   int32_t comm = MPI_Comm_c2f(MPI_COMM_WORLD);
- *   vok_cpds_lp64_vavoviv(pt, &one, &one, &type, &phase, &n, a, ia, ja, NULL, &one, iparm, &silent, b, x, &comm, &error);
+ *   vok_cpds_lp64_vavoviv(pt, &one, &one, &type, &phase, &n, a, ia, ja, NULL, &one, iparm, &silent, b, x, &comm,
+ *                         &error);
  *
- * The program starts MPI, with MPI_THREAD_FUNNELED at least, and calls from the thread that did. The library reaches MPI
- * through libvok_mpi.so, which lies beside it and is built for MPICH; without it there is a message and error -1.
+ * The program starts MPI, with MPI_THREAD_FUNNELED at least, and calls from the thread that did. The library reaches
+ * MPI through libvok_mpi.so, which lies beside it and is built for MPICH; without it there is a message and error -1.
  *
  * All ranks call with the same scalars and the same iparm, but for [40] and [41]; else the error is -1. They all get
  * the same error and the same results in iparm. Arrays that are empty, or another rank's, may be null. Each rank

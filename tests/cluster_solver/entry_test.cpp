@@ -203,7 +203,7 @@ TEST(ClusterEntry, RanksShareTheFactorAndItsWideSeparator)
     expect_solved(c, System(grid_matrix(2, 18, 18, 18)));
     const i64 own = std::ssize(replica_of(c).shares[0].l_val), whole = replica_of(c).structure.l_size();
     EXPECT_EQ(over_ranks(MPI_SUM, own), whole);
-    const double most[] = {1, 0.7, 0.55, 0.45};
+    const double most[] = {1, 0.65, 0.5, 0.4};
     EXPECT_LE(own, most[std::min(rank_count(), 4) - 1] * double(whole));
 
     expect_solved(c, System(wide_separator(2)));

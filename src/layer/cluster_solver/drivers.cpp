@@ -166,6 +166,8 @@ solver::Outcome factor_with(const Communicator& ranks, void** words, const Whole
     return outcome;
 }
 
+bool is_power_of_two(i64 leaves) { return leaves > 0 && std::has_single_bit(uint64_t(leaves)); }
+
 template <class T, class I, class R = Real<T>>
 void blkl_cvavoviv_vbsr(VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_FACTOR, VOK_CLUSTER_FACTOR_BLOCKS))
 {
@@ -173,19 +175,18 @@ void blkl_cvavoviv_vbsr(VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_FACTOR, VOK_CLUSTE
     if (*n < 1) return;
     const i32 status = status_of_failures([&] {
         const Communicator ranks = Communicator::of_handle(comm);
-        const bool sound =
-            *leaves > 0 && std::has_single_bit(uint64_t(*leaves)) && *mnum > 0 && (done || !ranks.is_root());
+        const bool sound = is_power_of_two(*leaves) && *mnum > 0 && (!ranks.is_root() || (done && l_entry_start));
         ranks.require(sound ? 0 : bad_argument);
+        const i64 size = std::max<i64>(*block, 1);
         WholeProblem<T, I> whole;
         if (ranks.is_root()) {
             whole = {solver::factorization_of<T, I>(VOK_LONG_LIST(NAMES, VOK_FACTOR_JOB)), {tree, *leaves}, ia[*n] - 1};
-            whole.values = vb_row ? *a_length
-                                  : whole.entries * whole.job.factor.structure.block * whole.job.factor.structure.block;
+            whole.values = vb_row ? *a_length : whole.entries * size * size;
             whole.job.entries.block_start = whole.job.entries.scaling ? nullptr : a_block_start;
             if (!whole.job.entries.scaling) whole.job.maps.row = nullptr;
             std::fill_n(done, *supernodes, 0);
         }
-        ranks.require(whole.job.entries.scaling && !vb_row && *block > 1 ? bad_argument : 0);
+        ranks.require(whole.job.entries.scaling && !vb_row && size > 1 ? bad_argument : 0);
         const solver::Outcome outcome = factor_with(ranks, replica, whole, *mnum - 1, *print != 0, piv, piv2);
         *replaced = I(outcome.counts.replaced), *positive = I(outcome.counts.positive),
         *negative = I(outcome.counts.negative);
@@ -242,7 +243,7 @@ template <class T, class I> void solve(i64 columns, bool swaps, VOK_LONG_LIST(RE
     if (!swaps) plan.swap_first = plan.swap_back = {};
     const i32 status = status_of_failures([&] {
         const Communicator ranks = Communicator::of_handle(comm);
-        ranks.require(*leaves > 0 && std::has_single_bit(uint64_t(*leaves)) ? 0 : bad_argument);
+        ranks.require(is_power_of_two(*leaves) ? 0 : bad_argument);
         const Distribution distribution = distribution_of(ranks, *supernodes, *leaves, parts, groups);
         const Array<Level> levels = make_levels(ranks, distribution);
         Array<i64> own_row_ptr;

@@ -129,11 +129,12 @@ private:
         Cut best;
         double shortest = INFINITY;
         for (i64 cuts = 0; cuts < most_cuts_for_ranks; take_heaviest(forest)) {
-            if (forest.roots.size() == 1) continue;
+            const double heaviest = forest.roots.empty() ? 0 : weight[forest.roots[0]] / forest.total;
+            if (heaviest > std::max(largest_share_of_a_tree, 1 - 1 / (2 * all))) continue;
             const double above = (whole - forest.total) * (1 / all + serial_share_of_a_node);
             if (above + forest.total / all >= shortest) break;
             const i64 half = ranks - ranks / 2;
-            const i64 worth = forest.roots.empty() ? half : std::lround(all * weight[forest.roots[0]] / forest.total);
+            const i64 worth = std::lround(all * heaviest);
             for (const i64 left : {half, std::max(half, std::min({worth, ranks - 1, leaves_of_a_half}))}) {
                 Halves halves = halve(forest.roots, forest.total, double(ranks - left) / all);
                 if (const double time = above + std::max(halves.load[0], halves.load[1]) / all; time < shortest)
