@@ -26,6 +26,8 @@ struct ClusterCaller : SolverCaller {
 
     using SolverCaller::SolverCaller;
 
+    void choose_spread_path() { iparm[0] = 1, iparm[1] = 5, iparm[20] = 1; }
+
     i64 layout() const { return iparm[39]; }
     i64 block() const { return std::max<i64>(iparm[36], 1); }
     solver::Range rows(i64 rank = own_rank()) const
@@ -123,5 +125,26 @@ struct System {
 
 // For the well-conditioned matrices of the tests.
 inline double allowed_distance(const SolverCaller& caller) { return caller.single() ? 1e-4 : 1e-12; }
+
+inline void expect_solved(ClusterCaller& c, const System& system, i64 phase = 13)
+{
+    c.pass(system.a), c.pass(system.b);
+    EXPECT_EQ(c.call(phase), 0);
+    EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
+}
+
+// Two grids that hang on a dense block: a separator of several panels, whatever the ordering does.
+inline SparseMatrix wide_separator(int type, i64 block = 1, i64 width = 420)
+{
+    const i64 dense = width / block, side = 8, grid = side * side;
+    Edges edges;
+    for (i64 i = 0; i < dense; ++i)
+        for (i64 j = 0; j < i; ++j) edges.emplace_back(i, j);
+    for (const i64 first : {dense, dense + grid}) {
+        for (const auto& [v, w] : grid_edges(side, side)) edges.emplace_back(first + v, first + w);
+        for (i64 v = 0; v < grid; v += 3) edges.emplace_back(first + v, 7 * v % dense);
+    }
+    return matrix_on(type, dense + 2 * grid, edges, block);
+}
 
 }  // namespace vok::test

@@ -1,38 +1,29 @@
-// The cluster solver with its analysis on the root, through the entry.
+// The cluster solver through its entry, by both paths.
 #include "cluster_solver/caller.hpp"
 #include "layer/cluster_solver/central_path.hpp"
 
 namespace vok::test {
 namespace {
 
-void expect_solved(ClusterCaller& c, const System& system, i64 phase = 13)
-{
-    c.pass(system.a), c.pass(system.b);
-    EXPECT_EQ(c.call(phase), 0);
-    EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
-}
+enum Road { central, spread, on_disk };
+using ClusterEntry = testing::TestWithParam<Road>;
+INSTANTIATE_TEST_SUITE_P(Paths, ClusterEntry, testing::Values(central, spread, on_disk));
 
-// Two grids that hang on a dense block: a separator of several panels, whatever the ordering does.
-SparseMatrix wide_separator(int type, i64 block = 1, i64 width = 420)
-{
-    const i64 dense = width / block, side = 8, grid = side * side;
-    Edges edges;
-    for (i64 i = 0; i < dense; ++i)
-        for (i64 j = 0; j < i; ++j) edges.emplace_back(i, j);
-    for (const i64 first : {dense, dense + grid}) {
-        for (const auto& [v, w] : grid_edges(side, side)) edges.emplace_back(first + v, first + w);
-        for (i64 v = 0; v < grid; v += 3) edges.emplace_back(first + v, 7 * v % dense);
+struct Caller : ClusterCaller {
+    explicit Caller(bool single = false, bool wide = false) : ClusterCaller(single, wide)
+    {
+        if (ClusterEntry::GetParam() == spread) choose_spread_path();
+        iparm[59] = ClusterEntry::GetParam() == on_disk;
     }
-    return matrix_on(type, dense + 2 * grid, edges, block);
-}
+};
 
-TEST(ClusterEntry, SolvesAllTypesAndOperations)
+TEST_P(ClusterEntry, SolvesAllTypesAndOperations)
 {
     int turn = 0;
     for (const int type : matrix_types)
         for (const bool single : {false, true}) {
             const SparseMatrix a = single == turn / 2 % 2 ? grid_matrix(type, 9, 7, 5) : wide_separator(type);
-            ClusterCaller c(single, turn++ % 4 == 1 || type == 13);
+            Caller c(single, turn++ % 4 == 1 || type == 13);
             c.pass(a);
             ASSERT_EQ(c.call(12), 0) << type;
             for (const int operation : {0, 1, 2}) {
@@ -47,7 +38,7 @@ TEST(ClusterEntry, SolvesAllTypesAndOperations)
         }
 }
 
-TEST(ClusterEntry, TakesAllLayoutsAndBlocks)
+TEST_P(ClusterEntry, TakesAllLayoutsAndBlocks)
 {
     int turn = 0;
     for (const i64 layout : {0, 1, 2, 3})
@@ -55,7 +46,7 @@ TEST(ClusterEntry, TakesAllLayoutsAndBlocks)
             const int type = matrix_types[turn % 9];
             const i64 blocks = std::array{0, 3, -60}[turn % 3];
             SCOPED_TRACE(testing::Message() << "layout " << layout << ", cut " << int(cut) << ", type " << type);
-            ClusterCaller c(turn % 4 == 3, turn % 2);
+            Caller c(turn % 4 == 3, turn % 2);
             c.cut = cut, c.iparm[39] = layout, c.iparm[36] = blocks, c.iparm[34] = turn / 3 % 2;
             c.iparm[5] = layout % 2 == 0 && turn % 2;
             c.iparm[0] = 1, c.iparm[20] = turn % 2;
@@ -68,31 +59,33 @@ TEST(ClusterEntry, TakesAllLayoutsAndBlocks)
         }
 }
 
-TEST(ClusterEntry, SolvesSystemsWithFewerRowsThanRanks)
+TEST_P(ClusterEntry, SolvesSystemsWithFewerRowsThanRanks)
 {
     for (const i64 n : {1, 2, 5})
         for (const Cut cut : {Cut::reversed, Cut::copies}) {
-            ClusterCaller c;
+            Caller c;
             c.cut = cut, c.iparm[39] = 2;
             expect_solved(c, System(cut == Cut::copies ? matrix_on(-2, n, {}) : grid_matrix(11, n, 1)));
         }
-    ClusterCaller empty;
+    Caller empty;
     empty.mtype = 2;
     EXPECT_EQ(empty.call(13), 0);
 }
 
-TEST(ClusterEntry, PivotsLikeOneProcessAndRefines)
+TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
 {
     for (const int type : {-2, -4, 6}) {
         // Nothing on the diagonal of the separator: its panels travel with 2x2 pivots.
         SparseMatrix a = wide_separator(type, 1, 300);
         for (i64 i = 0; i < 300; ++i) a.set(i, i, 0), a.set(i, i ^ 1, 1000);
         const System system(a);
-        ClusterCaller c;
+        Caller c;
         SolverCaller alone;
         alone.pass(a);
         alone.call(12);
-        expect_solved(c, system);
+        c.pass(a), c.pass(system.b);
+        EXPECT_EQ(c.call(13), 0);
+        EXPECT_LE(c.distance_from(system.x), GetParam() == central ? 1e-12 : 1e-9);  // only that path has a matching
         for (const int place : {13, 21, 22}) EXPECT_EQ(c.iparm[place], alone.iparm[place]) << type;
 
         Numbers whole = c.x;
@@ -107,8 +100,8 @@ TEST(ClusterEntry, PivotsLikeOneProcessAndRefines)
     SparseMatrix a = grid_matrix(-2, 12, 12);
     a.rows.resize(a.n() + 2);
     a.set(144, 145, 1);
-    ClusterCaller c;
-    c.iparm[0] = 1, c.iparm[9] = 5, c.iparm[7] = -9, c.iparm[25] = -1, c.iparm[39] = 3;
+    Caller c;
+    c.iparm[0] = 1, c.iparm[20] = 0, c.iparm[9] = 5, c.iparm[7] = -9, c.iparm[25] = -1, c.iparm[39] = 3;
     expect_solved(c, System(a));
     EXPECT_GT(c.iparm[13], 0);
     EXPECT_GT(c.iparm[6], 1);
@@ -116,11 +109,11 @@ TEST(ClusterEntry, PivotsLikeOneProcessAndRefines)
     EXPECT_TRUE(same_everywhere(c.iparm[6]));
 }
 
-TEST(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
+TEST_P(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
 {
     const System first(matrix_on(1, 400, grid_edges(20, 20), 1, 1)),
         second(matrix_on(1, 400, grid_edges(20, 20), 1, 2));
-    ClusterCaller c;
+    Caller c;
     c.maxfct = 2, c.iparm[39] = 1;
     expect_solved(c, first);
     c.mnum = 2;
@@ -134,10 +127,10 @@ TEST(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
     EXPECT_EQ(c.pt[0], nullptr);
 }
 
-TEST(ClusterEntry, AllHearOfABadPivotOrAStop)
+TEST_P(ClusterEntry, AllHearOfABadPivotOrAStop)
 {
     const System system(wide_separator(2));
-    ClusterCaller c;
+    Caller c;
     expect_solved(c, system);
     for (const i64 row : {0, 140, 280, 419, 420, 460, 500, 547}) {
         SparseMatrix a = system.a;
@@ -155,7 +148,7 @@ TEST(ClusterEntry, AllHearOfABadPivotOrAStop)
     expect_solved(c, system, 23);
 }
 
-TEST(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
+TEST_P(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
 {
     const System system(grid_matrix(2, 9, 9));
     const std::pair<const char*, void (*)(ClusterCaller&)> faults[] = {
@@ -172,7 +165,7 @@ TEST(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
         {"another number of columns", [](ClusterCaller& c) { c.nrhs = rank_count() > 1 ? 0 : -1; }},
     };
     for (const auto& [name, spoil] : faults) {
-        ClusterCaller c;
+        Caller c;
         c.iparm[39] = 2;
         c.pass(system.a), c.pass(system.b);
         if (own_rank() == rank_count() - 1) spoil(c);
@@ -181,11 +174,11 @@ TEST(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
     }
 }
 
-TEST(ClusterEntry, AllHearThatOneRankHasNoMemory)
+TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)
 {
     const System system(grid_matrix(11, 8, 8), 2);
     for (const int rank : {0, rank_count() - 1}) {
-        ClusterCaller c;
+        Caller c;
         c.cut = Cut::overlapping, c.iparm[39] = 2;
         c.pass(system.a), c.pass(system.b);
         for (const i64 phase : {11, 22, 33}) EXPECT_GT(starve(rank, [&] { return c.call(phase); }), 0) << phase;
@@ -194,7 +187,7 @@ TEST(ClusterEntry, AllHearThatOneRankHasNoMemory)
     }
 }
 
-TEST(ClusterEntry, RanksShareTheFactorAndItsWideSeparator)
+TEST(CentralPath, RanksShareTheFactorAndItsWideSeparator)
 {
     const auto replica_of = [](ClusterCaller& c) -> const cluster::Replica<double, i32>& {
         return static_cast<cluster::CentralPath<double, i32>*>(static_cast<solver::Record*>(c.pt[0]))->replica;

@@ -42,24 +42,10 @@ template <class T, class I> void CentralPath<T, I>::run_with_matrix(const Reques
 template <class T, class I> void CentralPath<T, I>::solve(const Request<I>& request)
 {
     solver::Call<I> call = request.call;
-    if (request.layout() == layout::on_root) return run(request, call, I(request.phases.solve));
-
-    const Communicator& ranks = this->ranks;
-    const i64 order = *call.n * request.block(), columns = *call.nrhs;
-    const Range rows = scalar_rows(request.rows, request.block());
-    T* const own_b = static_cast<T*>(call.b);
-    T* const own_x = request.iparm[parameter::solution_over_b] != 0 ? own_b : static_cast<T*>(call.x);
-    Array<T> b, x;
-    ranks.together([&] {
-        b.resize(ranks.is_root() ? order * columns : 0);
-        x.resize(request.layout() == layout::own_rows ? b.size() : 0);
+    with_whole_vectors<T>(this->ranks, request, [&](T* b, T* x) {
+        call.b = b, call.x = x;
+        run(request, call, I(request.phases.solve));
     });
-    assemble_vectors(ranks, order, columns, rows, own_b, b.data());
-    call.b = b.data();
-    if (request.layout() == layout::own_rows) call.x = x.data();
-    run(request, call, I(request.phases.solve));
-    if (request.layout() == layout::own_rows) distribute_vectors(ranks, order, columns, rows, x.data(), own_x);
-    if (request.layout() == layout::solution_everywhere) ranks.broadcast(own_x, order * columns);
 }
 
 template <class T, class I> void CentralPath<T, I>::run(const Request<I>& request, solver::Call<I> call, I phase)

@@ -12,9 +12,6 @@ namespace vok::cluster {
 
 using solver::Range;
 
-// The leaves that a tree table should have for so many ranks. Any power of two will do.
-inline i64 leaves_for(i64 ranks) { return i64(std::bit_ceil(uint64_t(ranks))); }
-
 struct Distribution {
     i64 leaves = 1;
     Array<Range> parts;   // for each rank, level by level

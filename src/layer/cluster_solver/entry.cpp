@@ -19,7 +19,7 @@ template <class T, class I> std::unique_ptr<Path<I>> make_path(const solver::Par
 {
     const bool spread = iparm[parameter::ordering] == spread_ordering || solver::asks_for_marks(iparm) ||
                         iparm[parameter::out_of_core] != 0;
-    if (spread) throw Failure{status::bad_argument, 1, true};
+    if (spread) return make_spread_path<T, I>();
     return std::make_unique<CentralPath<T, I>>();
 }
 

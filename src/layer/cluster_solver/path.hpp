@@ -1,6 +1,8 @@
 // What the cluster solver's entry keeps behind `pt`: one of its two ways through the phases.
 #pragma once
 
+#include <memory>
+
 #include "layer/cluster_solver/communicator.hpp"
 #include "layer/solver/entry.hpp"
 
@@ -46,5 +48,8 @@ public:
     Communicator ranks;
     solver::Handle<I> analysed;  // only matrix_type, orig_n, iparm, and symbolic.marked as 0 or 1
 };
+
+// See spread/handle.hpp. Local; throws bad_alloc.
+template <class T, class I> std::unique_ptr<Path<I>> make_spread_path();
 
 }  // namespace vok::cluster

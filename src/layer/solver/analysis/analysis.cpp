@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "common/instances.hpp"
+#include "core/solver/analysis/likeness.hpp"
 #include "core/solver/analysis/matching.hpp"
 #include "core/solver/analysis/schedule.hpp"
 #include "layer/solver/analysis/blocks.hpp"
@@ -17,9 +18,6 @@ namespace {
 
 // Scaling factors may use so much of the range of exponents; the rest is left for the right-hand sides.
 constexpr double usable_share_of_exponents = 0.75;
-
-// Where rows that are alike form longer runs than this, the hint to group them would make the factor dense.
-constexpr i64 widest_block = 128;
 
 // What the sizes of the entries suggest. All may be empty.
 template <class I> struct Balance {

@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "core/solver/analysis/likeness.hpp"
 #include "layer/solver/analysis/graph.hpp"
 
 namespace vok::solver {
@@ -49,24 +50,6 @@ template <class I, class Joins> Blocks<I> find_blocks(i64 n, i64 chunks, const J
     blocks.start.assign(n > 0 ? of_row[n - 1] + 2 : 1, 0);
     for (i64 i = 0; i < n; ++i) blocks.start[of_row[i] + 1] = I(i + 1);
     return blocks;
-}
-
-template <class I> i64 shared_columns(std::span<const I> one, std::span<const I> other)
-{
-    i64 shared = i64(one.size() + other.size());
-    for_union(one, other, [&](I) { --shared; });
-    return shared;
-}
-
-// Rows i - 1 and i of a graph are compared as if they had their diagonal entries.
-template <class I> bool alike_in_graph(const Pattern<I>& graph, i64 i, double threshold)
-{
-    const auto [shorter, longer] = std::minmax({double(graph.length(i - 1)), double(graph.length(i))});
-    if (shorter == 0) return longer == 0;
-    if (shorter / longer < threshold) return false;
-    const i64 shared =
-        shared_columns(graph.row(i - 1), graph.row(i)) + (graph.find(i - 1, i) >= 0) + (graph.find(i, i - 1) >= 0);
-    return double(shared) / (longer + 1) >= threshold;
 }
 
 // Here all is measured against the earlier row.
@@ -152,7 +135,7 @@ template <class I> i32 group_rows(Handle<I>& h)
         const bool marks = h.iparm[parameter::schur] != 0 || h.iparm[parameter::partial] != 0;
         Blocks<I> blocks = find_blocks<I>(h.n, h.step_threads, [&](i64 i) {
             return !(marks && (h.row_select[i - 1] == 1 || h.row_select[i] == 1)) &&
-                   alike_in_graph(graph, i, threshold);
+                   neighbours_alike(i - 1, graph.row(i - 1), i, graph.row(i), threshold, true);
         });
         h.memory.add(blocks.of_row), h.memory.add(blocks.start);
         Array<I> xadj, adjncy, block_ia, block_ja, full_ptr;

@@ -44,6 +44,7 @@ public:
 
 private:
     OrderedGraph<I> graph() const { return {pattern_of(h.xadj, h.adjncy), {h.new_to_old.data(), h.old_to_new.data()}}; }
+    i64 rank_count() const { return h.partners ? h.partners->rank_count() : options.ranks; }
     bool variable() const { return !h.block_start.empty(); }
     i64 first_row(i64 vertex) const { return variable() ? h.block_start[vertex] : vertex * options.block; }
     i64 width_at(i64 position) const
@@ -70,8 +71,8 @@ private:
 
     Partition<I> partition() const
     {
-        const Array<I> parent = elimination_tree();
-        const Array<I> counts = column_counts(parent);
+        const Array<I> parent = options.counted ? h.etree_parent : elimination_tree();
+        const Array<I> counts = options.counted ? h.col_counts : column_counts(parent);
         Array<I> widths(h.n);
         for_items(h.n, h.n, [&](i64 j) { widths[j] = I(width_at(j)); });
         return find_supernodes<I>({parent, counts, h.n - options.marked, widths, options.glued});
@@ -79,7 +80,7 @@ private:
 
     i64 leaves_for(const Partition<I>& partition) const
     {
-        if (h.partners) return leaves_for_ranks(h.partners->rank_count());
+        if (rank_count() > 0) return leaves_for_ranks(rank_count());
         double entries = 0;
         for (const Supernode<I>& s : partition.supernodes)
             entries += s.entries() * std::pow(double(s.columns) / double(s.nodes), 2);
@@ -93,7 +94,7 @@ private:
         const i64 n = i64(partition.supernodes.size());
         to.leaves = leaves_for(partition);
         TreeSplit<I> split(partition.supernodes, first_marked_supernode(partition, h.n - options.marked), to.leaves,
-                           h.partners ? h.partners->rank_count() : 0);
+                           rank_count());
         node_start = std::move(split.node_start);
         Array<I> number(n), positions;
         for (i64 s = 0; s < n; ++s) number[split.sequence[s]] = I(s);

@@ -10,6 +10,8 @@ struct StructureOptions {
     i64 marked = 0;               // vertices at the end of the order
     std::span<const char> glued;  // by position: 1 where a vertex must share a panel with the next; or empty
     bool postorder = false;       // the tree table has one leaf: until panels are cut, every subtree is a range
+    i64 ranks = 0;                // of a cluster, among which the tree is shared out
+    bool counted = false;         // the handle has the elimination tree and the column counts of its order
 };
 
 // Makes handle.symbolic, but for its links, schedule and entry maps, out of the handle's graph and order. The order is

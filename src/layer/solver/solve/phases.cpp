@@ -4,6 +4,7 @@
 
 #include "core/solver/partners.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
+#include "layer/solver/solve/handle_plan.hpp"
 #include "layer/solver/solve/refinement.hpp"
 #include "layer/solver/solve/runners.hpp"
 
@@ -41,32 +42,6 @@ i32 solve_with_factor(Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& 
     });
 }
 
-template <class I> Operation operation_of(const Handle<I>& handle)
-{
-    return operation_of_parameter(handle.iparm[parameter::transposition]);
-}
-
-template <class I> bool solves_schur(const Handle<I>& handle) { return handle.iparm[parameter::schur] == 2; }
-
-template <class I> i64 first_marked_row(const Symbolic<I>& symbolic) { return symbolic.order() - symbolic.marked; }
-
-// Beside a Schur complement, phase 332 keeps to its supernodes and the steps around it to the others.
-template <class I> Plan plan_of(const Handle<I>& handle, i64 phase, i64 steps)
-{
-    const i64 supernodes = handle.symbolic.supernodes, marked = handle.symbolic.first_marked_supernode();
-    const bool leading = phase == 331 || steps == step::forward || steps == step::backward;
-    const Range range = phase == 332 ? Range{marked, supernodes} : Range{0, leading ? marked : supernodes};
-    const Plan plan = solves_schur(handle) ? Plan::around_schur(handle.kind(), operation_of(handle), steps, range)
-                                           : Plan::whole(handle.kind(), operation_of(handle), steps, supernodes);
-    return plan.partial(handle.iparm[parameter::partial], marked);
-}
-
-template <class T, class I> Ends<T, I> unscaled_ends(const Solver<T, I>& solver)
-{
-    const RowMap<T, I> permuted{solver.symbolic.perm.data()};
-    return Ends<T, I>{permuted, permuted}.partial(solver.iparm[parameter::partial], first_marked_row(solver.symbolic));
-}
-
 template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
 {
     const i64 block = solver.symbolic.block, block_rows = solver.symbolic.order() / block;
@@ -91,7 +66,7 @@ template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64
 {
     auto& iparm = solver.iparm;
     const i64 partial = iparm[parameter::partial];
-    const i64 steps = phase == 33 || (phase == 332 && solves_schur(solver)) ? step::all : phase - 330;
+    const i64 steps = steps_of(solver, phase);
     const bool refines = phase == 33 && partial == 0 && asks_for_refinement(solver);
     const bool over_b = iparm[parameter::solution_over_b] != 0;
     iparm[parameter::steps_taken] = 0;
@@ -120,7 +95,7 @@ template <class T, class I> i32 HandleSteps<T, I>::permute_right_sides(Solver<T,
 {
     const i64 n = solver.symbolic.order();
     if (solver.rank == 0)
-        gather<T, I, T>(unscaled_ends(solver).in, {0, n}, {solver.b_user, solver.nrhs, n},
+        gather<T, I, T>(unscaled_ends<T>(solver).in, {0, n}, {solver.b_user, solver.nrhs, n},
                         {solver.x_work, solver.nrhs, n});
     return status::ok;
 }
@@ -138,7 +113,7 @@ template <class T, class I> i32 HandleSteps<T, I>::permute_solutions(Solver<T, I
     const i64 n = solver.symbolic.order();
     T* const solution = solver.iparm[parameter::solution_over_b] ? solver.b_user : solver.x_user;
     if (solver.rank == 0)
-        scatter<T, I, T>(unscaled_ends(solver).out, {0, n}, {solver.x_work, solver.nrhs, n},
+        scatter<T, I, T>(unscaled_ends<T>(solver).out, {0, n}, {solver.x_work, solver.nrhs, n},
                          {solution, solver.nrhs, n});
     return status::ok;
 }

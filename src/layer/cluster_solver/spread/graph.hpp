@@ -1,0 +1,44 @@
+// The graph of A + A^T, of which each rank has some rows, and what is made of it before it is dissected. All ranks call
+// these; they may throw a Failure.
+#pragma once
+
+#include "layer/cluster_solver/spread/team.hpp"
+
+namespace vok::cluster {
+
+template <class I> struct SpreadGraph {
+    Shares shares;
+    Rows<I> rows;  // without loops
+
+    i64 size() const { return shares.first.back(); }
+};
+
+// Runs of consecutive vertices. All ranks know all of them.
+template <class I> struct Runs {
+    Tracked<I> of_vertex, start;
+
+    i64 count() const { return std::ssize(start) - 1; }
+};
+
+struct Marks {
+    std::span<const char> flags;  // for each vertex; empty if none is marked
+
+    bool operator[](i64 v) const { return !flags.empty() && flags[v]; }
+};
+
+template <class I> SpreadGraph<I> graph_of_rows(const Team& team, const Shares& shares, const Rows<I>& rows);
+
+// `opens` holds 1 for each of this rank's vertices that starts a run, and else 0.
+template <class I> Runs<I> agree_on_runs(const Team& team, Tracked<I> opens);
+
+// Variable blocks: a vertex joins the one before it, also across ranks, if their neighbours are alike to this share.
+template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& graph, double share, Marks marks);
+
+// Each run becomes a vertex of the rank that has its last one.
+template <class I>
+SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks left_out = {});
+
+// Gives every rank all rows.
+template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& graph);
+
+}  // namespace vok::cluster
