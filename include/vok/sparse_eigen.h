@@ -33,7 +33,8 @@
 
 /* Places in pm. Zeros ask for the defaults. */
 enum {
-    /* t: residuals must fall below 10^(1 - t), with FEAST below 10^-t. Default: 10, in single precision 5. */
+    /* t: residuals must fall below 10^(1 - t), with FEAST below 10^-t. Default: 10, in single precision 5; for
+     * singular values by FEAST less, if rounding doesn't leave so many. */
     VOK_EV_DIGITS = 1,
     /* One of the methods below. */
     VOK_EV_METHOD = 2,

@@ -216,9 +216,7 @@ TEST(Eigenvalues, AnyScale)
         for (auto& [place, value] : problem.a.at) value *= scale;
         for (double& value : problem.values) value *= scale;
         std::ranges::sort(problem.values);
-        check(problem, {.method = VOK_EV_FEAST});
-        check(problem,
-              {.pm = {{VOK_EV_DIGITS, std::abs(scale) < 1 ? 110 : 10}}});  // tiny values have absolute residuals
+        for (const i64 method : methods) check(problem, {.method = method});
     }
 }
 
@@ -257,6 +255,11 @@ TEST(Eigenvalues, SmallBasisAndShortFilter)
         check(gradient(6, 6), {.method = VOK_EV_FEAST, .side = 'R', .pm = {{VOK_EV_FILTER_TERMS, terms}}});
 }
 
+TEST(Eigenvalues, DefaultToleranceOfSmallSingularValuesCanBeMet)
+{
+    check(gradient(30, 30), {.k0 = 3, .method = VOK_EV_FEAST, .side = 'R', .single = true, .pm = {{VOK_EV_DIGITS, 0}}});
+}
+
 TEST(Eigenvalues, ReportsWhatDidNotConverge)
 {
     struct Case {
@@ -266,6 +269,7 @@ TEST(Eigenvalues, ReportsWhatDidNotConverge)
     const Case cases[] = {{{{VOK_EV_LIMIT, 1}}, VOK_EV_LIMIT_REACHED},
                           {{{VOK_EV_LIMIT, -1}}, VOK_EV_LIMIT_REACHED},
                           {{{VOK_EV_LIMIT, 60}, {VOK_EV_DIGITS, 18}}, VOK_EV_RESIDUALS_TOO_LARGE},
+                          {{{VOK_EV_DIGITS, 18}}, VOK_EV_STAGNATED},
                           {{{VOK_EV_BASIS, 144}, {VOK_EV_DIGITS, 18}}, VOK_EV_STAGNATED},
                           {{{VOK_EV_DIGITS, 18}, {VOK_EV_VECTORS, 2}}, VOK_EV_CONVERGED}};
     for (const Spectrum& problem : {laplacian(12, 12), finite_elements(12, 12)}) {

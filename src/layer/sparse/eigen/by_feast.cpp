@@ -8,6 +8,7 @@ namespace vok::sparse::eigen {
 namespace {
 
 constexpr i64 contour_points_of_matrix = 16;
+constexpr double attainable_residual = 10;  // in epsilons of the norm
 constexpr i32 empty_interval_message = 1429;
 
 template <class T> class PolynomialFilter {
@@ -109,6 +110,15 @@ template <class T> Pairs<T> with_contour(Operator<T>& op, const Request& request
         });
 }
 
+// Residuals are measured against the interval, and the smallest squares are tiny beside the errors of a product.
+template <class T> void ask_no_more_than_rounding_leaves(const FeastCall<T>& call, T norm)
+{
+    const double scale = call.fpm[VOK_FEAST_ABSOLUTE] ? 1 : std::max(std::abs(call.emin), std::abs(call.emax));
+    const i64 digits = i64(std::floor(-std::log10(attainable_residual * epsilon<T> * norm / scale)));
+    for (const int place : {VOK_FEAST_DIGITS, VOK_FEAST_SINGLE_DIGITS})
+        call.fpm[place] = std::min(call.fpm[place], digits);
+}
+
 template <class T> Pairs<T> with_polynomial(Operator<T>& op, const Request& request)
 {
     Operator<T> smaller(smaller_gram(op.a), op.a);
@@ -117,6 +127,7 @@ template <class T> Pairs<T> with_polynomial(Operator<T>& op, const Request& requ
     Interval<T> spectrum = search.enclosure();
     if (op.order() > smaller.order()) spectrum.low = std::min(spectrum.low, T(0));
     const auto run = [&](const FeastCall<T>& call) {
+        if (!request.digits_given) ask_no_more_than_rounding_leaves(call, spectrum.high);
         PolynomialFilter<T> filter(op, call, spectrum, request.filter_terms);
         answer_requests(call, filter);
     };

@@ -78,7 +78,8 @@ template <class T, class I> struct Call {
                 .filter_terms = std::max(given_or(VOK_EV_FILTER_TERMS, usual_filter_terms), least_filter_terms),
                 .vectors = vectors,
                 .absolute = pm[VOK_EV_ABSOLUTE] != 0,
-                .true_residuals = pm[VOK_EV_VECTORS] == 1 || pm[VOK_EV_TRUE_RESIDUALS] == 1};
+                .true_residuals = pm[VOK_EV_VECTORS] == 1 || pm[VOK_EV_TRUE_RESIDUALS] == 1,
+                .digits_given = pm[VOK_EV_DIGITS] != 0};
     }
 
     void deliver(const Request& request, const Pairs<T>& pairs) const

@@ -13,8 +13,6 @@ namespace {
 
 // Locked pairs, the best one after them, one to keep it company and one to expand into.
 constexpr i64 least_spare_columns = 3;
-// Residuals are relative to values above this.
-constexpr double least_divisor = std::numeric_limits<float>::min();
 // Residuals that change by less than this share, so many times in a row, have stagnated.
 template <class T> constexpr double stagnant_share = std::is_same_v<T, float> ? 1e-10 : 1e-14;
 constexpr i64 most_stagnant_checks = 100;
@@ -103,7 +101,7 @@ private:
         basis_.compress(kept_, false);
     }
 
-    T divisor(T value) const { return !request_.absolute && std::abs(value) > least_divisor ? std::abs(value) : 1; }
+    T divisor(T value) const { return !request_.absolute && std::isnormal(value) ? std::abs(value) : 1; }
 
     // Rounding splits a multiple value of a pencil into a complex pair; a B that isn't definite does so in earnest.
     T absolute_estimate(i64 i) const
@@ -115,10 +113,8 @@ private:
     T estimate(i64 i) const { return absolute_estimate(i) / divisor(basis_.h.value(i)); }
 
     // Estimates don't fall below the rounding errors of the projected problem.
-    bool has_converged(i64 i) const
-    {
-        return estimate(i) < tolerance_ || absolute_estimate(i) <= epsilon<T> * basis_.norm();
-    }
+    bool is_at_its_best(i64 i) const { return absolute_estimate(i) <= epsilon<T> * basis_.norm(); }
+    bool has_converged(i64 i) const { return estimate(i) < tolerance_ || is_at_its_best(i); }
 
     void take_pairs(bool true_residuals)
     {
@@ -187,7 +183,10 @@ private:
             change += std::abs(pairs_.residuals[i] - previous_[i]);
         }
         previous_ = pairs_.residuals;
-        stagnant_checks_ = stagnant_share<T> * sum > change ? stagnant_checks_ + 1 : 0;
+        // Rounding alone keeps the residuals of finished pairs moving.
+        bool finished = true;
+        for (i64 i = 0; i < k_; ++i) finished &= pairs_.residuals[size_t(i)] <= tolerance_ || is_at_its_best(i);
+        stagnant_checks_ = finished || stagnant_share<T> * sum > change ? stagnant_checks_ + 1 : 0;
         return stagnant_checks_ == most_stagnant_checks;
     }
 

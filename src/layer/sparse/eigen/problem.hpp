@@ -60,6 +60,7 @@ struct Request {
     bool by_krylov;
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
+    bool digits_given;
 };
 
 // In ascending order, the vectors one behind the other.
