@@ -5,8 +5,7 @@
  *   vok_sparse_d_qr_solve_i4(VOK_SPARSE_NON_TRANSPOSE, a, NULL, VOK_SPARSE_COLUMN_MAJOR, 1, x, n, b, m);
  *
  * The handle keeps the analysis and the factor, which are the same on any number of threads. A routine that sorts
- * or replaces the handle's entries drops them, together with the hint. Several threads may solve with one factor at
- * once.
+ * or replaces the handle's entries drops them. Several threads may solve with one factor at once.
  *
  * Each call has one right-hand side, and its vectors have no gaps. VOK_SPARSE_NOT_SUPPORTED is the answer to an
  * operation other than VOK_SPARSE_NON_TRANSPOSE, to `columns` above 1, to VOK_SPARSE_ROW_MAJOR with ldx above 1, and

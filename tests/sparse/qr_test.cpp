@@ -144,6 +144,7 @@ TYPED_TEST(SparseQr, MinimizesTheResidualWithTheSameFactorOnAnyThreads)
         {"square", scattered(300, 300, 2)},
         {"nearly square", scattered(330, 300, 3)},
         {"tall", scattered(2000, 200, 2)},
+        {"panels too high for their place", scattered(2500, 40, 12)},
         {"grid", gradient(60, 0.5)},
         {"a dense row", with_row_of_ones(gradient(12, 0.5))},
     };
@@ -218,6 +219,28 @@ TYPED_TEST(SparseQr, DependentColumnsGetZeros)
 }
 
 using D = Routines<double, i32>;
+
+// Rounding leaves more of a column, the more columns it depends on.
+TEST(SparseQrTolerant, TheConstantOfALargeGrid)
+{
+    Problem<D> p(gradient(150, 0));
+    D::hint(p.handle, 1);
+    ASSERT_EQ(p.all_steps(), 0);
+    p.expect_least_squares();
+    EXPECT_EQ(std::ranges::count(p.x, 0), 1);
+}
+
+TEST(SparseQrTolerant, SortingDropsTheFactorButNotTheHint)
+{
+    Problem<D> p(with_multiples(scattered(60, 30, 3), 10));
+    D::hint(p.handle, 1);
+    ASSERT_EQ(p.all_steps(), 0);
+    ASSERT_EQ(vok_sparse_order_i4(p.handle), 0);
+    EXPECT_EQ(p.solve(), VOK_SPARSE_NOT_INITIALISED);
+    ASSERT_EQ(p.all_steps(), 0);
+    p.expect_least_squares();
+    EXPECT_EQ(std::ranges::count(p.x, 0), 3);
+}
 
 // Patterns of any rank: dead pivots change which fronts are reduced, and how many rows their parents get.
 TEST(SparseQrTolerant, RandomPatterns)

@@ -297,6 +297,7 @@ template <class I> struct Handle : CoreAllocated {
     OpHint<I>* lu_smoother_hints = nullptr;
     OpHint<I>* sorv_hints = nullptr;
     StageData* qr_data = nullptr;
+    bool qr_tolerant = false;  // QR looks for dependent columns; a hint, which outlives qr_data
 
     Handle() = default;
     Handle(const Handle&) = delete;

@@ -1,6 +1,8 @@
 // The factor of a sparse QR factorization, and the work on one front that makes a part of it.
 #pragma once
 
+#include <atomic>
+
 #include "core/sparse/qr/panel.hpp"
 
 namespace vok::sparse::qr {
@@ -9,10 +11,15 @@ namespace vok::sparse::qr {
 // reflector and uses up no row; its row of R has a diagonal only, and its unknown is 0.
 constexpr i64 dead = -1;
 
+// Next to nothing is less than the least norm, or than so many roundings of the column's norm in A. A column that
+// depends on the k below it in the tree keeps about sqrt(k) roundings, so the limit grows with that root.
+constexpr double least_norm = 1e-16, least_roundings = 100, roundings_growth = 10;
+
 // The pools, which serve any number of factorizations in one form.
 template <class T> struct Factor {
     struct Shape {
         i64 rows, live;
+        T* panels;  // one after the other
     };
 
     const FrontTree& tree;
@@ -22,7 +29,8 @@ template <class T> struct Factor {
     Array<i64> stairs;     // beside the tree's columns
     Array<i64> pivot_row;  // by column number: the label of its row of R, or dead
     Array<T> r;            // a front's rows of R, each as long as the front is wide
-    Array<T> reflectors;   // its panels, one after the other
+    Array<T> reflectors;
+    std::atomic<i64> reflectors_taken = 0;
 
     Factor(const FrontTree& tree, bool tolerant)
         : tree(tree),
@@ -36,6 +44,14 @@ template <class T> struct Factor {
     {
     }
 
+    // The tolerant bounds are several times what most matrices need. So fronts take their room when their staircase is
+    // known, and the end of the pool stays untouched.
+    T* room_for_panels(i64 f, const i64* stair)
+    {
+        if (!layout.tolerant) return reflectors.data() + layout.places[f].reflectors;
+        return reflectors.data() + reflectors_taken.fetch_add(most_reflectors(tree.fronts[f], shapes[f].rows, stair));
+    }
+
     Contribution contribution(i64 f) const { return {tree.fronts[f], shapes[f].rows - shapes[f].live}; }
 };
 
@@ -47,7 +63,6 @@ template <class T> struct Tolerances {
 // A dead pivot gets the largest norm of a column with two entries or more, where that can be divided by.
 template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* values)
 {
-    constexpr T absolute = T(1e-16), relative = 100 * std::numeric_limits<T>::epsilon();
     struct Column {
         long double squares = 0;  // has the range for the square of any double
         i64 entries = 0;
@@ -64,11 +79,17 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
             }
 
     Tolerances<T> tolerances{Array<T>(tree.numbers())};
+    Array<i64> below(tree.size(), 0);
     T largest = 0;
-    for (i64 j = 0; j < tree.numbers(); ++j) {
-        const long double norm = std::sqrt(columns[j].squares);
-        tolerances.least[j] = std::max(absolute, T(relative * norm));
-        if (columns[j].entries > 1) largest = std::max(largest, T(norm));
+    for (i64 f = 0; f < tree.size(); ++f) {
+        const Front& front = tree.fronts[f];
+        for (i64 j = front.first; j < front.first + front.pivots; ++j) {
+            const long double norm = std::sqrt(columns[j].squares);
+            const double roundings = std::max(least_roundings, roundings_growth * std::sqrt(double(below[f]++)));
+            tolerances.least[j] = std::max(T(least_norm), T(roundings * std::numeric_limits<T>::epsilon() * norm));
+            if (columns[j].entries > 1) largest = std::max(largest, T(norm));
+        }
+        if (front.parent >= 0) below[front.parent] += below[f];
     }
     if (std::isnormal(largest)) tolerances.dead_diagonal = largest;
     return tolerances;
@@ -85,7 +106,7 @@ public:
           tolerances(tolerances),
           store(store),
           matrix(layout.largest_front),
-          work(std::max(layout.most_rows, widest_strip * layout.most_columns))
+          work(panel_work(layout.most_rows, layout.most_columns))
     {
     }
 
@@ -132,7 +153,7 @@ public:
         const i64* const labels = factor.labels.data() + layout.places[f].labels;
         const T* const least = layout.tolerant ? &tolerances.least[front.first] : nullptr;
         i64* const pivot_row = &factor.pivot_row[front.first];
-        T* kept = factor.reflectors.data() + layout.places[f].reflectors;
+        T* kept = factor.shapes[f].panels = factor.room_for_panels(f, stair);
         PanelStep<T> step(matrix.data(), front.width, pitch_of(front), stair, work.data());
 
         const i64 rows = factor.shapes[f].rows;
@@ -204,7 +225,7 @@ template <class T> void apply_front(const Factor<T>& factor, i64 f, T* y, T* gat
     const i64* const stair = &factor.stairs[front.list];
     const i64* const pivot_row = &factor.pivot_row[front.first];
     const i64* const labels = factor.labels.data() + factor.layout.places[f].labels;
-    const T* kept = factor.reflectors.data() + factor.layout.places[f].reflectors;
+    const T* kept = factor.shapes[f].panels;
     for (i64 i = 0; i < factor.shapes[f].rows; ++i) gathered[i] = y[labels[i]];
 
     i64 j = 0, row = 0;

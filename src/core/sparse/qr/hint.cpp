@@ -1,7 +1,7 @@
 // The hint that makes the QR factorization allow for dependent columns.
 #include <vok/sparse_qr.h>
 
-#include "core/sparse/qr/slot.hpp"
+#include "core/sparse/handle.hpp"
 
 namespace vok::sparse::qr {
 
@@ -10,9 +10,7 @@ namespace {
 template <class I> i32 set_qr_hint(Handle<I>* matrix, i32 hint)
 {
     if (!matrix) return VOK_SPARSE_NOT_INITIALISED;
-    Slot* const slot = slot_of(*matrix);
-    if (!slot) return VOK_SPARSE_NO_MEMORY;
-    slot->tolerant = hint != 0;
+    matrix->qr_tolerant = hint != 0;
     return VOK_SPARSE_SUCCESS;
 }
 

@@ -61,6 +61,18 @@ struct Panel {
     i64 numbers() const { return width * height; }
 };
 
+// Room for the panels of a front, whichever pivots turn out dead. If all do, the rest is reduced from the first row
+// on, as soon as there are more rows than it has columns.
+inline i64 most_reflectors(const Front& front, i64 rows, const i64* stair)
+{
+    const i64 live = std::min(front.pivots, rows);
+    i64 numbers = live * std::max(stair[front.pivots - 1], live);
+    if (rows > front.rest())
+        for (i64 j = 0; j < front.rest(); j += contribution_panel)
+            numbers += Panel(front.pivots + j, j, std::min(contribution_panel, front.rest() - j), stair).numbers();
+    return numbers;
+}
+
 // The plain form is exact. The tolerant one has bounds for any choice of dead columns, each of which leaves one more
 // row to the parent.
 class Layout {
@@ -84,21 +96,21 @@ public:
         Array<Contribution> passed;
         passed.reserve(tree.size());
         slots.reserve(tree.columns.size());
-        i64 in_batch = batch_numbers;
+        i64 in_batch = batch_numbers + 1;
         for (i64 f = 0; f < tree.size(); ++f) {
             const Front& front = tree.fronts[f];
             const i64 rows = count_stairs(
                 tree, f, [&](i64 child) { return passed[child]; }, stair.data());
             passed.push_back(most_passed(front, rows));
             assign_slots(tree, f, passed.back());
-            const i64 reflectors = tolerant ? most_reflectors(front, rows) : plain_reflectors(front, rows, stair);
+            const i64 reflectors = reflectors_of(front, rows, stair.data());
             places[f + 1] = {places[f].labels + rows, i64(slots.size()), places[f].r + front.pivots * front.width,
                              places[f].reflectors + reflectors};
 
             const i64 numbers = rows * pitch_of(front);
             most_rows = std::max(most_rows, rows);
             largest_front = std::max(largest_front, numbers);
-            if (in_batch + numbers > batch_numbers || f == 0) batch_start.push_back(f), in_batch = 0;
+            if (in_batch + numbers > batch_numbers) batch_start.push_back(f), in_batch = 0;
             in_batch += numbers;
         }
         batch_start.push_back(tree.size());
@@ -132,28 +144,21 @@ private:
         }
     }
 
-    static i64 plain_reflectors(const Front& front, i64 rows, Array<i64>& stair)
+    i64 reflectors_of(const Front& front, i64 rows, i64* stair) const
     {
-        // The rows that start left of a column are those that start in the one before, or earlier.
-        std::shift_left(stair.begin(), stair.begin() + front.width, 1);
+        if (tolerant) {
+            std::fill_n(stair, front.width, rows);
+            return most_reflectors(front, rows, stair);
+        }
+        // The rows that start in a column or before it are those that start left of the next.
+        std::shift_left(stair, stair + front.width, 1);
         stair[front.width - 1] = rows;
         i64 numbers = 0;
         const auto add = [&](i64 first, i64 end, i64 width) {
-            for (i64 j = first; j < end; j += width)
-                numbers += Panel(j, j, std::min(width, end - j), stair.data()).numbers();
+            for (i64 j = first; j < end; j += width) numbers += Panel(j, j, std::min(width, end - j), stair).numbers();
         };
         add(0, std::min(front.pivots, rows), pivot_panel);
         if (rows > front.width) add(front.pivots, front.width, contribution_panel);
-        return numbers;
-    }
-
-    // With all pivots dead, the rest is reduced as soon as there are more rows than it has columns.
-    static i64 most_reflectors(const Front& front, i64 rows)
-    {
-        i64 numbers = std::min(front.pivots, rows) * rows;
-        if (rows > front.rest())
-            for (i64 j = 0; j < front.rest(); j += contribution_panel)
-                numbers += std::min(contribution_panel, front.rest() - j) * (rows - j);
         return numbers;
     }
 };

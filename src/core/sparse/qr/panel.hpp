@@ -20,6 +20,9 @@ static_assert(pivot_panel <= widest_strip && contribution_panel <= widest_strip)
 // Matrix products pay from this size of a panel and of what it updates, unless the staircase leaves most of V zero.
 constexpr i64 least_blocked_width = 8, least_blocked_columns = 24;
 
+// A higher panel is factored in a copy: its rows lie too far apart for the caches, and each reflector visits them all.
+constexpr i64 highest_in_place = 2048;
+
 // So many numbers of a row, in registers.
 template <class T, i64 width> class Strip {
 public:
@@ -66,10 +69,15 @@ template <class Body> auto with_strip(i64 columns, const Body& body)
     return body.template operator()<widest_strip>();
 }
 
+// The numbers that a PanelStep works in: a reflector beside the copy of a strip, or the products of V with the front.
+constexpr i64 panel_work(i64 rows, i64 columns)
+{
+    return std::max(rows * (1 + strip_for(columns)), widest_strip * columns);
+}
+
 // Factors one panel of a front and updates the columns behind it.
 template <class T> class PanelStep {
 public:
-    // `work` has a number for each row of the front, and widest_strip for each column.
     PanelStep(T* front, i64 columns, i64 pitch, const i64* stair, T* work)
         : front(front), columns(columns), pitch(pitch), stair(stair), work(work)
     {
@@ -100,13 +108,22 @@ private:
     T* corner(const Panel& panel) const { return front + panel.row * pitch + panel.column; }
     i64 length(const Panel& panel, i64 j) const { return std::max<i64>(stair[panel.column + j] - panel.row - j, 1); }
 
-    // Each reflector meets the whole strip: on its left that gives the products for T, on its right the update.
     template <i64 width> i64 factor(const Panel& panel, const T* least)
     {
+        if (panel.height <= highest_in_place) return factor_strip<width>(panel, least, corner(panel), pitch);
+        T* const copy = work + panel.height;
+        for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch, width, copy + i * width);
+        const i64 live = factor_strip<width>(panel, least, copy, width);
+        for (i64 i = 0; i < panel.height; ++i) std::copy_n(copy + i * width, width, corner(panel) + i * pitch);
+        return live;
+    }
+
+    // Each reflector meets the whole strip: on its left that gives the products for T, on its right the update.
+    template <i64 width> i64 factor_strip(const Panel& panel, const T* least, T* strip, i64 step)
+    {
         T* const v = work;
-        const i64 step = pitch;
         for (i64 j = 0; j < panel.width; ++j) {
-            T* const rows = corner(panel) + j * step;
+            T* const rows = strip + j * step;
             const i64 size = length(panel, j);
             for (i64 i = 0; i < size; ++i) v[i] = rows[i * step + j];
             T diagonal = std::exchange(v[0], 1);

@@ -2,7 +2,6 @@
 #include <vok/sparse_qr.h>
 
 #include "core/sparse/pack.hpp"
-#include "core/sparse/qr/slot.hpp"
 #include "layer/sparse/qr/analysis.hpp"
 #include "layer/sparse/qr/factorization.hpp"
 
@@ -10,9 +9,9 @@ namespace vok::sparse::qr {
 
 namespace {
 
-template <class T> std::unique_ptr<StageData> new_factorization(Rows a, bool tolerant)
+template <class T> StageData* new_factorization(Rows a, bool tolerant)
 {
-    return std::unique_ptr<StageData>(new Factorization<T>(analyse(std::move(a)), tolerant));
+    return new Factorization<T>(analyse(std::move(a)), tolerant);
 }
 
 template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
@@ -21,9 +20,7 @@ template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
     if (descr->type != VOK_SPARSE_GENERAL) return VOK_SPARSE_NOT_SUPPORTED;
     if (matrix->value_type != double_real && matrix->value_type != single_real) return VOK_SPARSE_INTERNAL_ERROR;
     if (matrix->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
-    Slot* const slot = slot_of(*matrix);
-    if (!slot) return VOK_SPARSE_NO_MEMORY;
-    slot->factors.reset();
+    delete std::exchange(matrix->qr_data, nullptr);
 
     const FormatRecord<I>* const a = matrix->matrix;
     if (!a || !has_arrays(*a, a->rows)) return VOK_SPARSE_INTERNAL_ERROR;
@@ -32,25 +29,24 @@ template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
     if (a->rows < a->cols) return VOK_SPARSE_NOT_SUPPORTED;
     if (entries < 0) return VOK_SPARSE_INVALID_VALUE;
     const auto make = matrix->value_type == double_real ? new_factorization<double> : new_factorization<float>;
-    slot->factors = make(rows_of(*a, entries), slot->tolerant);
-    return slot->factors ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
+    matrix->qr_data = make(rows_of(*a, entries), matrix->qr_tolerant);
+    return matrix->qr_data ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
 }
 
-// Returns step(factorization, slot) for a handle of this value type that has been analysed.
+// Returns step(factorization) for a handle of this value type that has been analysed.
 template <class T, class I, class Step> i32 with_factorization(Handle<I>* matrix, const Step& step)
 {
-    const Slot* const slot = matrix ? static_cast<Slot*>(matrix->qr_data) : nullptr;
-    if (!slot || !slot->factors) return VOK_SPARSE_NOT_INITIALISED;
+    if (!matrix || !matrix->qr_data) return VOK_SPARSE_NOT_INITIALISED;
     if (matrix->value_type != value_type_of<T>) return VOK_SPARSE_INTERNAL_ERROR;
-    return step(static_cast<Factorization<T>&>(*slot->factors), *slot);
+    return step(static_cast<Factorization<T>&>(*matrix->qr_data));
 }
 
 template <class T, class I> i32 qr_factorize(Handle<I>* matrix, const T* other_values)
 {
-    return with_factorization<T>(matrix, [&](Factorization<T>& factorization, const Slot& slot) {
+    return with_factorization<T>(matrix, [&](Factorization<T>& factorization) {
         const T* const values = other_values ? other_values : static_cast<const T*>(matrix->matrix->values);
         if (!values && factorization.has_entries()) return VOK_SPARSE_NOT_INITIALISED;
-        factorization.factorize(values, slot.tolerant);
+        factorization.factorize(values, matrix->qr_tolerant);
         return VOK_SPARSE_SUCCESS;
     });
 }
@@ -70,7 +66,7 @@ template <class T, class I>
 i32 use_factor(Use use, i32 operation, Handle<I>* matrix, i32 layout, I columns, T* x, I ldx, const T* b, I ldb)
 {
     if (const i32 status = check_vectors(operation, matrix, layout, columns, x, ldx, b, ldb)) return status;
-    return with_factorization<T>(matrix, [&](const Factorization<T>& factorization, const Slot&) {
+    return with_factorization<T>(matrix, [&](const Factorization<T>& factorization) {
         if (!factorization.is_factored()) return VOK_SPARSE_NOT_INITIALISED;
         if (use != Use::q && factorization.is_singular()) return VOK_SPARSE_INTERNAL_ERROR;
         if (use == Use::q) factorization.qmult(b, x);

@@ -57,6 +57,7 @@ public:
     {
         factored = singular = false;
         if (!factor || factor->layout.tolerant != tolerant) factor.emplace(tree, tolerant);
+        factor->reflectors_taken = 0;
         const Tolerances<T> tolerances = tolerant ? tolerances_for(tree, values) : Tolerances<T>{};
         Array<T> store(factor->layout.slot_start.back());
         FrontQueue queue(tree, factor->layout);
