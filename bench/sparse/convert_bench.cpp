@@ -2,8 +2,8 @@
 // over the same data.
 #include <vok/sparse.h>
 
+#include "grid.hpp"
 #include "layer/service/threads.hpp"
-#include "support.hpp"
 
 namespace vok::bench {
 namespace {
@@ -31,15 +31,6 @@ void reaches(benchmark::internal::Benchmark* b)
 {
     for (const i64 reach : {20, 20000, rows / 2}) b->Arg(reach);
     b->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
-}
-
-// Converts once with all threads and once with one.
-template <class Convert> void all_against_one(benchmark::State& state, const Convert& convert)
-{
-    speedup(state, convert, [&] {
-        const ThreadCap one(1);
-        convert();
-    });
 }
 
 void csr_to_csc(benchmark::State& state)

@@ -1,6 +1,7 @@
-// The matrix that the sparse benchmarks work on.
+// The matrix that the sparse benchmarks work on, and how they measure what has no kernel to compare with.
 #pragma once
 
+#include "layer/service/threads.hpp"
 #include "support.hpp"
 
 namespace vok::bench {
@@ -31,5 +32,14 @@ template <class T, class I> struct Grid {
     // What a product or a solve has to read and write at the least.
     size_t bytes() const { return val.size() * (sizeof(T) + sizeof(I)) + size_t(rows()) * (sizeof(I) + 2 * sizeof(T)); }
 };
+
+// Calls a routine once with all threads and once with one.
+template <class Call> void all_against_one(benchmark::State& state, const Call& call)
+{
+    speedup(state, call, [&] {
+        const ThreadCap one(1);
+        call();
+    });
+}
 
 }  // namespace vok::bench

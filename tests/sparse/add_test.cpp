@@ -31,15 +31,7 @@ template <class T, class I> void expect_sum(i32 operation, const Stored<T, I>& a
 TYPED_TEST(Add, AgreesWithDenseMatricesInEveryStorage)
 {
     TYPES;
-    const std::pair<Storage, Storage> storages[] = {
-        {{sparse::csr, 0}, {sparse::csr, 0}},
-        {{sparse::csr, 1}, {sparse::csr, 0, 1, false, true}},
-        {{sparse::csr, 1, 1, false, true}, {sparse::csr, 1}},
-        {{sparse::bsr, 0, 3, false}, {sparse::bsr, 1, 3, true, true}},
-        {{sparse::bsr, 1, 2, true, true}, {sparse::bsr, 0, 2, false}},
-        {{sparse::bsr, 1, 2, true}, {sparse::bsr, 1, 2, true}},
-    };
-    for (const auto& [left, right] : storages)
+    for (const auto& [left, right] : storage_pairs)
         for (const i32 operation : operations)
             for (const bool sorted : {true, false}) {
                 SCOPED_TRACE(call_name(left, operation, general) + (sorted ? ", sorted" : ""));

@@ -1,8 +1,14 @@
 // Sums and products of CSR matrices, whose arrays all count from 1. The result's rows are always sorted.
 #include <vok/spblas.h>
 
+#include <limits>
+
+#include "common/function_ref.hpp"
 #include "common/letters.hpp"
-#include "core/sparse/arithmetic.hpp"
+#include "core/sparse/arithmetic/row_product.hpp"
+#include "core/sparse/arithmetic/sort_rows.hpp"
+#include "core/sparse/arithmetic/sum.hpp"
+#include "core/sparse/own_csr.hpp"
 
 namespace vok::spblas {
 
@@ -21,17 +27,50 @@ template <class T, class I> Csr<T, I> csr(i64 rows, i64 columns, const T* values
     return {rows, columns, values, indices, starts, starts + 1, 1};
 }
 
-// Writes row after row until one doesn't fit; that one and all that follow stay empty.
-template <class T, class I, class WriteRow>
-void write_rows(i64 request, i64 rows, T* c, I* jc, I* ic, const I* nzmax, I* info, const WriteRow& write_row)
+template <class T, class I> Operand<T, I> operand(const Csr<T, I>& a)
 {
-    const i64 room = counts(request) ? std::numeric_limits<I>::max() : fills(request) ? ic[rows] - 1 : *nzmax;
-    RowWriter<T, I> writer(ic, jc, counts(request) ? nullptr : c, room);
-    *info = 0;
+    const i64 shift = a.base - a.origin;
+    return {{a.starts, a.ends, a.indices + shift, a.base}, {a.values + shift}};
+}
+
+// Writes row after row until one doesn't fit; that one and all that follow stay empty. measure(row) returns the length
+// of a row, which write(row, position, length) then writes. Returns `info`.
+template <class I>
+I write_rows(i64 request, i64 rows, I* ic, const I* nzmax, FunctionRef<i64(i64)> measure,
+             FunctionRef<void(i64, i64, i64)> write)
+{
+    constexpr i64 countable = std::numeric_limits<I>::max() - 1;
+    const i64 room = counts(request) ? countable : std::min<i64>(fills(request) ? ic[rows] - 1 : *nzmax, countable);
+    ic[0] = 1;
     for (i64 row = 0; row < rows; ++row) {
-        if (*info == 0) write_row(row, writer);
-        if (!writer.end_row()) *info = I(row + 1);
+        const i64 position = ic[row] - 1, length = measure(row);
+        if (position + length > room) {
+            std::fill(ic + row + 1, ic + rows + 1, ic[row]);
+            return I(row + 1);
+        }
+        if (!counts(request)) write(row, position, length);
+        ic[row + 1] = I(ic[row] + length);
     }
+    return 0;
+}
+
+template <class T, class I>
+I write_product(i64 request, const Operand<T, I>& a, const Operand<T, I>& b, i64 rows, i64 columns, T* c, I* jc, I* ic,
+                const I* nzmax)
+{
+    const Factors<I> factors{rows, columns, a, b};
+    ProductMemory<I> memory(factors, 1, !counts(request));
+    const size_t width = size_t(std::max<i64>(columns, 0));
+    Array<I> markers(width, I(-1)), listed(counts(request) ? 0 : width);
+    RowProduct<I> product(factors, 0, rows, markers.data(), memory, 0);
+    const auto measure = [&](i64 row) {
+        product.move_to(row);
+        return counts(request) ? product.count() : product.list(1, listed.data());
+    };
+    return write_rows(request, rows, ic, nzmax, measure, [&](i64, i64 position, i64 length) {
+        std::copy_n(listed.data(), length, jc + position);
+        product.template sum<T>({a.blocks, b.blocks}, {jc + position, length, 1}, {c + position}, nullptr);
+    });
 }
 
 // C = A + beta op(B)
@@ -48,7 +87,7 @@ void csradd(char trans, i64 request, i64, i64 m, i64 n, const T* a, const I* ja,
     };
     // Transposing sorts the rows, and doing it twice does nothing else.
     const auto sorted = [&](Csr<T, I>& matrix, OwnCsr<T, I>& own) {
-        if (is_sorted(matrix)) return true;
+        if (rows_are_sorted(operand(matrix), 0, matrix.rows)) return true;
         OwnCsr<T, I> turned = transposed(matrix);
         return turned && take_own(matrix, own, transposed(turned.view()));
     };
@@ -61,8 +100,12 @@ void csradd(char trans, i64 request, i64, i64 m, i64 n, const T* a, const I* ja,
         *info = no_memory;
         return;
     }
-    write_rows(request, m, c, jc, ic, nzmax, info,
-               [&](i64 row, RowWriter<T, I>& writer) { add_row(left, beta, right, row, writer); });
+    const Operand<T, I> scaled = operand(right), plain = operand(left);
+    const Result<T, I> result{jc, 1, {c}};
+    const auto merge = [&](i64 row, const auto& take) { return merge_rows(scaled, plain, row, Repeats::summed, take); };
+    *info = write_rows(
+        request, m, ic, nzmax, [&](i64 row) { return merge(row, skip_terms); },
+        [&](i64 row, i64 position, i64) { merge(row, write_terms(beta, scaled, plain, result, position)); });
 }
 
 // C = op(A) B. `sort` asks to put the rows of A (1, 3, 4, 6) and of B (2, 3, 5, 6) in order first.
@@ -82,13 +125,13 @@ void csrmultcsr(char trans, i64 request, i64 sort, i64 m, i64 n, i64 k, T* a, I*
         turned = transposed(left, blas::is(trans, 'C'));
         if (turned) left = turned.view();
     }
-    RowSum<T, I> sum(k);
-    if (!sum || (!as_stored && !turned)) {
-        *info = no_memory;
-        return;
+    *info = no_memory;
+    try {
+        if (as_stored || turned)
+            *info = write_product(request, operand(left), operand(right), rows, k, c, jc, ic, nzmax);
+    } catch (const std::bad_alloc&) {
+        // Nothing has been written.
     }
-    write_rows(request, rows, c, jc, ic, nzmax, info,
-               [&](i64 row, RowWriter<T, I>& writer) { multiply_row(left, right, row, sum, writer); });
 }
 
 // The same product with a dense result, stored by columns.

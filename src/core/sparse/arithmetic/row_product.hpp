@@ -1,0 +1,124 @@
+// A product of sparse matrices, row after row: counting a row, listing its columns, and its values.
+#pragma once
+
+#include "common/array.hpp"
+#include "core/sparse/arithmetic/product_pattern.hpp"
+#include "core/sparse/arithmetic/product_values.hpp"
+
+namespace vok::core::sparse {
+
+// What goes with the patterns of Factors.
+template <class T, class I> struct FactorValues {
+    Blocks<const T> left, right, middle = {};
+    const I* unit_diagonal = nullptr;  // positions of M's diagonal, if that is taken as ones
+};
+
+// What the threads of a product need besides their markers, a share for each. Counting X Y needs nothing.
+template <class I> class ProductMemory {
+    using Sorter = ColumnSorter<I>;
+
+public:
+    ProductMemory(const Factors<I>& factors, i64 shares, bool lists_columns)
+        : width_(factors.widest()),
+          bit_words_(lists_columns || factors.middle ? padded(Sorter::bit_words_for(width_)) : 0),
+          list_length_(bit_words_ ? padded(Sorter::list_length_for(width_)) : 0),
+          inner_(factors.upper || factors.middle ? padded(factors.inner) : 0),
+          bits_(size_t(shares * bit_words_), 0),
+          lists_(size_t(shares * list_length_)),
+          inner_lists_(size_t(shares * inner_))
+    {
+    }
+
+    Sorter sorter(i64 share)
+    {
+        return {width_, bits_.data() + share * bit_words_, lists_.data() + share * list_length_};
+    }
+
+    // Room for the cursors, or for the columns of a row of X M.
+    I* inner_list(i64 share) { return inner_lists_.data() + share * inner_; }
+
+private:
+    // Shares don't meet in a cache line.
+    static i64 padded(i64 length) { return length + 32; }
+
+    i64 width_, bit_words_, list_length_, inner_;
+    Array<uint64_t> bits_;
+    Array<I> lists_, inner_lists_;
+};
+
+// One thread's way through the rows from `first` up to `last`. Whatever the product, the row that it has moved to is
+// one sparse row times one matrix.
+template <class I> class RowProduct {
+public:
+    // There is a marker for each of the widest() columns.
+    RowProduct(const Factors<I>& factors, i64 first, i64 last, I* markers, ProductMemory<I>& memory, i64 share)
+        : factors_(factors),
+          last_(last),
+          markers_(markers),
+          sorter_(memory.sorter(share)),
+          inner_list_(memory.inner_list(share)),
+          cursors_(factors.right, inner_list_),
+          right_(factors.right)
+    {
+        if (factors.upper) cursors_.start(factors.left, first, last);
+    }
+
+    // Rows must ascend.
+    void move_to(i64 row)
+    {
+        row_ = row;
+        prefetch_next(factors_.second().indices);
+        left_ = factors_.left[row];
+        if (factors_.upper) right_ = cursors_.from_diagonal(row, left_);
+        if (factors_.middle) left_ = {inner_list_, sorter_.list(left_, *factors_.middle, 0, inner_list_), 0};
+    }
+
+    i64 terms() const
+    {
+        return count_terms(left_, right_) + (factors_.middle ? count_terms(factors_.left[row_], *factors_.middle) : 0);
+    }
+
+    // The markers must be -1, or as the counting of other rows has left them.
+    i64 count() const { return count_columns(left_, right_, I(row_), markers_); }
+
+    // Writes the columns in ascending order and returns how many they are.
+    i64 list(i64 base, I* columns) const { return sorter_.list(left_, right_, base, columns); }
+
+    // `scratch` has room for a row of X M, if there is an M.
+    template <class T>
+    void sum(const FactorValues<T, I>& values, const Row<I>& result, Blocks<T> sums, T* scratch) const
+    {
+        if (sums.order == 1) prefetch_next(factors_.middle ? values.middle.values : values.right.values);
+        Blocks<const T> left = values.left.from(factors_.left.begin(row_));
+        if (factors_.middle) {
+            sum_values<T, I>(factors_.left[row_], left, {*factors_.middle, values.middle}, values.unit_diagonal, left_,
+                             {scratch, sums.order, sums.by_columns}, markers_);
+            left = {scratch, sums.order, sums.by_columns};
+        }
+        sum_values<T, I>(left_, left, {right_, values.right}, nullptr, result, sums, markers_);
+    }
+
+    // Adds alpha times the row of X Y to its rows of a dense matrix.
+    template <class T> void add_to(T alpha, const FactorValues<T, I>& values, const Strided<T>& c) const
+    {
+        add_to_dense<T, I>(alpha, left_, values.left.from(factors_.left.begin(row_)), {right_, values.right},
+                           {&c(row_ * values.left.order, 0), c.row_step, c.column_step});
+    }
+
+private:
+    template <class X> void prefetch_next(const X* array) const
+    {
+        if (row_ + 1 < last_) prefetch_rows(factors_.left[row_ + 1], factors_.second(), array);
+    }
+
+    const Factors<I>& factors_;
+    i64 last_, row_ = 0;
+    I* markers_;
+    ColumnSorter<I> sorter_;
+    I* inner_list_;
+    Cursors<I> cursors_;
+    Row<I> left_ = {};
+    Pattern<I> right_;
+};
+
+}  // namespace vok::core::sparse
