@@ -232,7 +232,7 @@ TEST(SpreadPath, AllHearThatOneRankHasNoDisk)
     expect_solved(c, system, 23);
 }
 
-TEST(SpreadPath, TheRootTellsOfMemory)
+TEST(SpreadPath, TheRootTellsOfMemoryAndTime)
 {
     Caller c;
     c.msglvl = 1;
@@ -241,8 +241,9 @@ TEST(SpreadPath, TheRootTellsOfMemory)
     starve(
         rank_count() - 1, [&] { return c.call(12); }, 7);
     const std::string text = testing::internal::GetCapturedStdout(), last = std::to_string(rank_count() - 1);
-    for (const std::string& line : {"RANK #  " + last + " failed to allocate 0.0000 Gb (",
-                                    "Memory allocated on phase  22 on Rank # " + last + "\t0.00"})
+    for (const std::string& line :
+         {"RANK #  " + last + " failed to allocate 0.0000 Gb (",
+          "Memory allocated on phase  22 on Rank # " + last + "\t0.00", std::string("Time of the factorization")})
         EXPECT_EQ(text.find(line) != text.npos, own_rank() == 0) << line;
 }
 

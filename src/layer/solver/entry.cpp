@@ -3,7 +3,6 @@
 
 #include <vok/solver.h>
 
-#include <cstdio>
 #include <memory>
 
 #include "layer/solver/analysis/analysis.hpp"
@@ -11,6 +10,7 @@
 #include "layer/solver/factor/phase_driver.hpp"
 #include "layer/solver/factor/slot.hpp"
 #include "layer/solver/fused/fused.hpp"
+#include "layer/solver/phase_timer.hpp"
 #include "layer/solver/solve/phases.hpp"
 
 namespace vok::solver {
@@ -44,10 +44,8 @@ public:
 private:
     i32 timed(const char* name, i32 (Run::*phase)())
     {
-        const double start = *call.msglvl ? vok_serv_dsecnd() : 0;
-        const i32 error = (this->*phase)();
-        if (*call.msglvl) std::printf("Time of the %-13s : %.6f sec\n", name, vok_serv_dsecnd() - start);
-        return error;
+        const PhaseTimer timer(name, *call.msglvl != 0);
+        return (this->*phase)();
     }
 
     Pattern<I> callers_pattern() const

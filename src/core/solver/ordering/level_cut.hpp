@@ -10,7 +10,7 @@
 namespace vok::solver::ordering {
 
 // Vertices of the last level that are tried as a start. Each costs a search, and in a star all are in that level.
-constexpr i64 most_starts = 32;
+constexpr i64 most_starts = 8;
 
 // A graph is cut between its components if each side then has at least this share of the weight.
 constexpr double least_share_of_components = 0.25;
@@ -104,8 +104,6 @@ private:
             for (const I u : graph_->row(v))
                 if (level[u] == from - 1) next.push_back(u);
         }
-        std::ranges::sort(next);
-        next.erase(std::unique(next.begin(), next.end()), next.end());
         return weight;
     }
 

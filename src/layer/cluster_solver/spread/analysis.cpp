@@ -24,15 +24,16 @@ bool follow_each_other(const Array<Range>& ranges)
 
 }  // namespace
 
-template <class I> void SpreadHandle<I>::adopt(const Request<I>& request)
+template <class I> solver::PhaseTimer SpreadHandle<I>::begin_phase(const char* name, const Request<I>& request)
 {
     whole.iparm = request.iparm;
     whole.message_level = this->ranks.broadcast_value(*request.call.msglvl);
+    return {name, this->ranks.is_root() && whole.message_level != 0};
 }
 
-template <class I> void SpreadHandle<I>::analyse_pattern(const Request<I>& request)
+template <class I> void SpreadHandle<I>::analyse(const Request<I>& request)
 {
-    adopt(request);
+    const solver::PhaseTimer timer = begin_phase("analysis", request);
     whole.matrix_type = *request.call.mtype;
     whole.unsym = whole.kind().has_upper();
     whole.orig_n = *request.call.n;
@@ -236,14 +237,14 @@ template <class I> void SpreadHandle<I>::map_entries()
                 visit(mirrored && whole.unsym, mirrored ? i : j, mirrored ? j : i, p);
         });
     };
-    const Team ranks = team();
-    l_entry_start = ranks.obtain<I>(whole.n + 2, 0), u_entry_start = ranks.obtain<I>(whole.n + 2, 0);
+    const Team team = this->team();
+    l_entry_start = team.obtain<I>(whole.n + 2, 0), u_entry_start = team.obtain<I>(whole.n + 2, 0);
     I* const start[] = {l_entry_start.data(), u_entry_start.data()};
     for_records([&](bool upper, i64 column, i64, i64) { ++start[upper][column + 2]; });
     for (I* const counts : start) solver::lengths_to_starts(counts, whole.n + 1, 1);
     const i64 in_lower = l_entry_start.back() - 1, in_upper = u_entry_start.back() - 1;
-    l_entry_pos = ranks.obtain<i64>(in_lower), u_entry_pos = ranks.obtain<i64>(in_upper);
-    entry_source = ranks.obtain<I>(in_lower + in_upper);
+    l_entry_pos = team.obtain<i64>(in_lower), u_entry_pos = team.obtain<i64>(in_upper);
+    entry_source = team.obtain<I>(in_lower + in_upper);
 
     for_records([&](bool upper, i64 column, i64 node, i64 p) {
         const i64 s = supernode_of[column] - 1, first = structure.first_node(s),

@@ -72,11 +72,6 @@ template <class T> Tracked<T> zeros(const Team& team, i64 entries, i64 block)
 
 }  // namespace
 
-template <class T, class I> void SpreadPath<T, I>::analyse(const Request<I>& request)
-{
-    this->analyse_pattern(request);
-}
-
 template <class T, class I> auto SpreadPath<T, I>::slot() -> Slot&
 {
     if (slot_in_use >= std::ssize(slots)) throw Failure{status::bad_argument, this->ranks.size(), true};
@@ -87,7 +82,7 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
 {
     const solver::Call<I>& call = request.call;
     this->ranks.require(this->has(Step::maps) ? status::ok : status::bad_argument);
-    this->adopt(request);
+    const solver::PhaseTimer timer = this->begin_phase("factorization", request);
     Tracked<T> values = dealt_values(request);
     this->ranks.together([&] { slots.reserve(*call.mnum); });
     slots.resize(std::max<size_t>(slots.size(), *call.mnum));

@@ -52,17 +52,17 @@ template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& g
 }
 
 template <class I>
-SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks left_out)
+SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks marks)
 {
     Tracked<I> number = team.obtain<I>(runs.count() + 1, 0);
-    for (i64 run = 0; run < runs.count(); ++run) number[run + 1] = number[run] + !left_out[runs.start[run]];
+    for (i64 run = 0; run < runs.count(); ++run) number[run + 1] = number[run] + !marks[runs.start[run]];
     SpreadGraph<I> coarse;
     team.ranks.together([&] { coarse.shares = graph.shares; });
     for (i64& first : coarse.shares.first) first = number[first < graph.size() ? runs.of_vertex[first] : runs.count()];
     coarse.rows = team.deliver_rows<I>(coarse.size(), [&](const auto& put) {
         for_entries(graph.rows.pattern(), graph.shares.of(team.ranks.rank()), [&](I i, I j, i64) {
             const I v = number[runs.of_vertex[i]], u = number[runs.of_vertex[j]];
-            if (v != u && !left_out[i] && !left_out[j]) put(coarse.shares.holder(v), {v, u});
+            if (v != u && !marks[i] && !marks[j]) put(coarse.shares.holder(v), {v, u});
         });
     });
     return coarse;

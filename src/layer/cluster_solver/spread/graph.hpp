@@ -34,9 +34,9 @@ template <class I> Runs<I> agree_on_runs(const Team& team, Tracked<I> opens);
 // Variable blocks: a vertex joins the one before it, also across ranks, if their neighbours are alike to this share.
 template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& graph, double share, Marks marks);
 
-// Each run becomes a vertex of the rank that has its last one.
+// Each run becomes a vertex of the rank that has its last one; those that start with a marked vertex are left out.
 template <class I>
-SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks left_out = {});
+SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks marks = {});
 
 // Gives every rank all rows.
 template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& graph);

@@ -9,6 +9,7 @@
 #include "layer/cluster_solver/local_factor.hpp"
 #include "layer/cluster_solver/path.hpp"
 #include "layer/cluster_solver/spread/dissection.hpp"
+#include "layer/solver/phase_timer.hpp"
 
 namespace vok::cluster {
 
@@ -46,6 +47,7 @@ public:
     Tracked<I> l_entry_start, u_entry_start, entry_source;
     Tracked<i64> l_entry_pos, u_entry_pos;
 
+    void analyse(const Request<I>& request) override;
     // Fails with status::bad_argument if an earlier step is missing. All factors are dropped.
     void take(Step step);
     bool has(Step step) const { return done_ >= step; }
@@ -61,9 +63,8 @@ public:
     }
 
 protected:
-    // All of the analysis.
-    void analyse_pattern(const Request<I>& request);
-    void adopt(const Request<I>& request);
+    // Takes over the parameters of a call, and the root's message level.
+    [[nodiscard]] solver::PhaseTimer begin_phase(const char* name, const Request<I>& request);
     virtual void drop_factors() = 0;
 
     // Calls visit(rank) for those that hold a node's row.
@@ -121,7 +122,6 @@ public:
     i64 nrhs = 0, phase = 33, solve_step = 0;
     Tracked<T> work;
 
-    void analyse(const Request<I>& request) override;
     void factor(const Request<I>& request) override;
     void solve(const Request<I>& request) override;
 

@@ -44,7 +44,7 @@ template <class T, class I> void SpreadPath<T, I>::solve(const Request<I>& reque
     auto& iparm = this->whole.iparm;
     slot_in_use = *request.call.mnum - 1;
     this->ranks.require(slot().valid ? status::ok : status::bad_argument);
-    this->adopt(request);
+    const solver::PhaseTimer timer = this->begin_phase("solve", request);
     if (iparm[parameter::given] == 0)
         iparm[parameter::most_steps] = slot().counts.replaced > 0 ? solver::steps_after_replaced_pivots : 0;
     iparm[parameter::steps_taken] = 0;
