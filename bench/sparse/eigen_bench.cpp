@@ -56,7 +56,7 @@ BENCHMARK_CAPTURE(smallest, krylov_gv_10_of_100x100, test::finite_elements, 100,
 BENCHMARK_CAPTURE(smallest, krylov_svd_10_of_200x200, test::gradient, 200, 10, VOK_EV_KRYLOV)->Apply(once);
 BENCHMARK_CAPTURE(smallest, feast_ev_100_of_80x80, test::laplacian, 80, 100, VOK_EV_FEAST)->Apply(once);
 BENCHMARK_CAPTURE(smallest, feast_gv_100_of_80x80, test::finite_elements, 80, 100, VOK_EV_FEAST)->Apply(once);
-BENCHMARK_CAPTURE(smallest, feast_svd_100_of_80x80, test::gradient, 80, 100, VOK_EV_FEAST)->Apply(once);
+BENCHMARK_CAPTURE(smallest, feast_svd_30_of_50x50, test::gradient, 50, 30, VOK_EV_FEAST)->Apply(once);
 
 }  // namespace
 }  // namespace vok::bench

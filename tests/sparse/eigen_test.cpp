@@ -199,8 +199,7 @@ TEST(Eigenvalues, InvariantSpacesAndWholeSpectra)
         for (const char which : {'S', 'L'}) {
             const Spectrum threes = diagonal(std::vector(40, 3.0));
             for (const Spectrum& problem : {threes, with_identity(threes), diagonal(std::vector(40, 0.0))})
-                if (problem.values[0] != 0 || method == VOK_EV_KRYLOV)
-                    check(problem, {.which = which, .k0 = 4, .method = method});
+                check(problem, {.which = which, .k0 = 4, .method = method});
             check(threes, {.which = which, .k0 = 4, .method = method, .side = 'L'});
             check(diagonal({-2}), {.which = which, .k0 = 1, .method = method});
             check(laplacian(3, 3), {.which = which, .k0 = 9, .method = method});

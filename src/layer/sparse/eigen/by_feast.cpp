@@ -72,7 +72,7 @@ Pairs<T> pairs_in(Interval<T> interval, const Operator<T>& op, const Request& re
     T epsout = 0;
     i64 loop = 0, found = 0, info = 0;
     for (m0 = std::min(m0, n);; m0 = std::min(2 * m0, n)) {
-        pairs = {};
+        pairs = {};  // the old block goes before the new one comes
         pairs = {Array<T>(size_t(m0)), Array<T>(size_t(m0)), Array<T>(size_t(n * m0))};
         run(FeastCall<T>{n, fpm.data(), &epsout, &loop, interval.low, interval.high, m0, pairs.values.data(),
                          pairs.vectors.data(), &found, pairs.residuals.data(), &info});
