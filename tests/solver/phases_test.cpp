@@ -207,6 +207,23 @@ TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
     EXPECT_TRUE(std::isnan(reported_error(caller)));
 }
 
+TEST(Refinement, GoesOnBesideAColumnThatIsNotFinite)
+{
+    const SparseMatrix a = grid_matrix(11, 9, 8);
+    Nearby<double> caller(a);
+    caller.iparm[parameter::most_steps] = 20;
+    for (const double spoilt : {NAN, INFINITY}) {
+        const Numbers sound = right_sides(a);
+        Numbers b(a.n(), spoilt);
+        b.insert(b.end(), sound.begin(), sound.end());
+        caller.iparm[parameter::backward_error] = -1;
+        const Numbers x = solved(caller, 33, b);
+        EXPECT_LT(residual(a, Numbers(x.begin() + a.n(), x.end()), sound), 1e-15);
+        EXPECT_LT(caller.iparm[parameter::steps_taken], 20);
+        EXPECT_TRUE(std::isnan(reported_error(caller)));
+    }
+}
+
 // The solution is exact in single precision, but sums in single precision can't tell it from its neighbours.
 TEST(Refinement, ExtendedResidualsReachTheSolutionOfAnIllConditionedSystem)
 {
@@ -392,6 +409,40 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
                  nullptr, x.data(), b.data(), caller.pt, 0, &error);
         EXPECT_EQ(error, -1);
         EXPECT_EQ(x, Numbers(b.size(), 1));
+    }
+}
+
+TEST(HandleSteps, SolveForOneColumnAtFirstAndRefuseWhatIsNoWholeFactor)
+{
+    const Types<Number, i64> types;
+    const SparseMatrix a = grid_matrix(13, 9, 8);
+    const Numbers b = right_sides(a);
+    const struct {
+        const char* what;
+        i64 phase, schur;
+        bool single;
+        i64 error;
+    } cases[] = {{"no solve yet", 12, 0, false, 0},
+                 {"no analysis", VOK_PDS_RELEASE, 0, false, -1},
+                 {"another precision", 12, 0, true, -1},
+                 {"a complement that isn't factored", 12, 1, false, -1}};
+    for (const auto& [what, phase, schur, single, expected] : cases) {
+        SCOPED_TRACE(what);
+        SolverCaller caller(single, true);
+        caller.pass(a), mark_rows(caller);
+        caller.iparm[parameter::schur] = schur, caller.iparm[parameter::most_steps] = 2;
+        caller.x.resize(a.n() * a.n());
+        ASSERT_EQ(caller.call(phase), 0);
+        const auto expect = [&, expected = expected](auto call) {
+            Numbers x(b.size());
+            i64 error = 9;
+            call(types, 1, nullptr, caller.iparm.data(), caller.ia.data(), caller.ja.data(), caller.a.data(), nullptr,
+                 nullptr, x.data(), b.data(), caller.pt, 0, &error);
+            EXPECT_EQ(error, expected);
+            EXPECT_TRUE(error ? x == Numbers(b.size()) : residual(a, x, b) < 1e-14);
+        };
+        expect([](auto... arguments) { pds_slv_nrhs_par(arguments...); });
+        expect([](auto... arguments) { iter_ref(arguments...); });
     }
 }
 

@@ -80,6 +80,13 @@ struct Plan {
         if (mode != 2) plan.backward.first = std::max(backward.first, marked);
         return plan;
     }
+
+    // Before the first sweep and after the last.
+    template <class V> void conjugate_if_needed(Vectors<V> x, i64 rows) const
+    {
+        for (i64 c = 0; c < x.columns && conjugated; ++c)
+            for (V& value : std::span(x.column(c), rows)) value = conjugate(value);
+    }
 };
 
 // Carries out a plan on x. The runner has forward(range), diagonal(range) and backward(range), as a Sweep has; of the
@@ -87,24 +94,19 @@ struct Plan {
 template <class T, class I, class V, class Runner>
 void run_plan(const Plan& plan, const Factor<T, I>& factor, Vectors<V> x, Runner&& runner)
 {
-    const auto conjugate_x = [&] {
-        if constexpr (is_complex<T>)
-            for (i64 c = 0; c < x.columns && plan.conjugated; ++c)
-                for (V& value : std::span(x.column(c), factor.structure.order())) value = conjugate(value);
-    };
     const auto swap_rows = [&](Range range, auto swap) {
         for (i64 s = range.first; s < range.end; ++s) {
             const Shape shape = factor.structure.shape(s);
             swap(shape.width, factor.piv + shape.first, x.from_row(shape.first));
         }
     };
-    conjugate_x();
+    plan.conjugate_if_needed(x, factor.structure.order());
     swap_rows(plan.swap_first, apply_pivots<I, V>);
     if (!plan.forward.empty()) runner.forward(plan.forward);
     if (!plan.diagonal.empty()) runner.diagonal(plan.diagonal);
     if (!plan.backward.empty()) runner.backward(plan.backward);
     swap_rows(plan.swap_back, undo_pivots<I, V>);
-    conjugate_x();
+    plan.conjugate_if_needed(x, factor.structure.order());
 }
 
 }  // namespace vok::solver

@@ -33,10 +33,7 @@ public:
     void end() { conjugate_x(); }
 
 private:
-    void conjugate_x()
-    {
-        if (plan_.conjugated) std::ranges::transform(x_, x_.begin(), conjugate<T>);
-    }
+    void conjugate_x() { plan_.conjugate_if_needed(Vectors<T>{x_.data()}, std::ssize(x_)); }
 
     Plan plan_;
     std::span<T> x_;

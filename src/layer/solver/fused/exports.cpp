@@ -67,15 +67,14 @@ template <class T, class I>
 {
     const double start = vok_serv_dsecnd();
     const Stages stages(phase);
-    auto* const solver = dynamic_cast<Solver<T, I>*>(static_cast<Record*>(pt[1]));
+    auto* const solver = solver_behind<T, I>(pt);
     const i64 mode = iparm[parameter::changed_rows];
     const ChangedRows<I> changed{mode == 1 && stages.factors ? changed_rows : nullptr};
     if (changed.list && changed.count() == 0 && phase == 22) return;
 
     *error = status::bad_argument;
-    if (!solver || solver->partners || solver->iparm[parameter::schur] != 0 ||
-        !are_alike(solver->kind(), variant.kind) || mnum < 1 || phase == 331 || phase == 333 ||
-        (stages.solves && (!b || !x)) ||
+    if (!solver || solver->iparm[parameter::schur] != 0 || !are_alike(solver->kind(), variant.kind) || mnum < 1 ||
+        phase == 331 || phase == 333 || (stages.solves && (!b || !x)) ||
         (mode == 1 && stages.factors && !changed.are_within(std::ssize(solver->start) - 1)))
         return;
 
@@ -85,7 +84,7 @@ template <class T, class I>
                          .x = x,
                          .operation = variant.operation,
                          .one_level = variant.one_level};
-    if (stages.solves) call.columns = variant.many ? std::max<i64>(solver->nrhs, 1) : 1;
+    if (stages.solves) call.columns = variant.many ? columns_of_last_solve(*solver) : 1;
     const bool factors = stages.factors && !(changed.list && changed.count() == 0);
     Array<T> values;
     if (factors) {

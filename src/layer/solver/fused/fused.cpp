@@ -133,7 +133,7 @@ public:
     {
         solver_.operations = 0;
         if (!call_.values) {
-            if (!solver_.has_factor(call_.number)) return status::bad_argument;
+            if (!can_solve(solver_, call_.number)) return status::bad_argument;
             solver_.slot_in_use = call_.number - 1;
             return solve();
         }
@@ -204,17 +204,13 @@ private:
         const Vectors<T> x{values.data(), 1, n_};
         TreeRunner<T, I> runner({solver_.factor(), plan_.transposed, x}, symbolic_.tallest, tree_, threads_);
         const Ends<T, I> ends = ends_of(solver_, plan_);
-        const auto conjugate_x = [&] {
-            if (plan_.conjugated)
-                std::ranges::transform(values, values.begin(), [](T value) { return conjugate(value); });
-        };
         gather<T, I, T>(ends.in, {0, n_}, {call_.b, 1, n_}, x);
-        conjugate_x();
+        plan_.conjugate_if_needed(x, n_);
         if (!finish(factorization.run(&runner))) return result_.status;
         for (i64 level = 1; level < tree_.levels(); ++level) runner.forward_level(level, plan_.forward);
         if (!plan_.diagonal.empty()) runner.diagonal(plan_.diagonal);
         runner.backward(plan_.backward);
-        conjugate_x();
+        plan_.conjugate_if_needed(x, n_);
         scatter<T, I, T>(ends.out, {0, n_}, x, {call_.x, 1, n_});
         return status::ok;
     }

@@ -1,6 +1,7 @@
 // The exported solve that is told what to do by a descriptor, with its gather and scatter.
 #pragma once
 
+#include "layer/solver/parameters.hpp"
 #include "layer/solver/solve/by_arrays.hpp"
 
 namespace vok::solver {
@@ -128,8 +129,7 @@ private:
     bool has_known_type() const
     {
         const i64 type = (*this)[word::type];
-        if constexpr (is_complex<T>) return type == 3 || type == 4 || type == -4 || type == 6 || type == 13;
-        return type == 1 || type == 2 || type == -2 || type == 11;
+        return is_matrix_type(type) && is_complex_type(type) == is_complex<T>;
     }
 
     Factor<T, I> factor() const

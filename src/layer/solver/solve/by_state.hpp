@@ -34,7 +34,9 @@ void solve_stored_on_threads(i64 mnum, const I*, const I* iparm, const I*, const
                              T* x, const T* b, void** pt, i64 msglvl, I* error)
 {
     const double start = vok_serv_dsecnd();
-    *error = solve_stored(solver_at<T, I>(pt[1]), mnum, operation_of_parameter(iparm[parameter::transposition]), b, x);
+    Solver<T, I>* const solver = solver_behind<T, I>(pt);
+    const Operation operation = operation_of_parameter(iparm[parameter::transposition]);
+    *error = solver ? solve_stored(*solver, mnum, operation, b, x) : status::bad_argument;
     if (msglvl == 1 && *error == status::ok)
         std::printf("\n Time spent in direct solver at solve step (solve) : %1.7f sec\n", vok_serv_dsecnd() - start);
 }
@@ -49,7 +51,10 @@ template <class T, class I>
 void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja, const T* a, const void*, const I*,
                          T* x, const T* b, void** pt, i64 msglvl, I* error)
 {
-    Solver<T, I>& solver = solver_at<T, I>(pt[1]);
+    *error = status::bad_argument;
+    if (!solver_behind<T, I>(pt)) return;
+    Solver<T, I>& solver = *solver_behind<T, I>(pt);
+    const i64 columns = columns_of_last_solve(solver);
     const bool zero_based = iparm[parameter::zero_based] != 0;
     if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern)
         ia = pattern[0], ja = pattern[1];
@@ -60,10 +65,10 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
 
     *error = status_of([&] {
         const StopRule rule = StopRule::of(iparm, StopRule::Against::first_step);
-        Refinement<T, I> refinement(matrix, solver.nrhs, rule);
+        Refinement<T, I> refinement(matrix, columns, rule);
         const Refined refined = refinement.run(x, b, [&](T* r, T* c) {
-            return factor_and_solve<T, I>(
-                       solver, {.number = mnum, .columns = solver.nrhs, .b = r, .x = c, .operation = operation})
+            return factor_and_solve<T, I>(solver,
+                                          {.number = mnum, .columns = columns, .b = r, .x = c, .operation = operation})
                 .status;
         });
         if (refined.steps > 0 || iparm[parameter::backward_error] < 0)

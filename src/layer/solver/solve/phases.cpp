@@ -14,13 +14,6 @@ namespace {
 // Values of the factor, times right-hand sides, that are worth another thread.
 constexpr double values_per_thread = 40'000;
 
-// A Schur complement that isn't factored leaves the factor incomplete.
-template <class T, class I> bool can_solve(const Solver<T, I>& solver, i64 slot)
-{
-    return slot >= 0 && slot < std::ssize(solver.slots) && solver.slots[slot].valid &&
-           solver.iparm[parameter::schur] != 1;
-}
-
 // Every solve on a Solver comes through here.
 template <class T, class I>
 i32 solve_with_factor(Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& ends, i64 columns, const T* b, T* x)
@@ -102,7 +95,7 @@ template <class T, class I> i32 HandleSteps<T, I>::permute_right_sides(Solver<T,
 
 template <class T, class I> i32 HandleSteps<T, I>::sweep(Solver<T, I>& solver, i64 columns)
 {
-    if (!can_solve(solver, solver.slot_in_use)) return status::bad_argument;
+    if (!can_solve(solver, solver.slot_in_use + 1)) return status::bad_argument;
     Plan plan = plan_of(solver, solver.phase, solver.solve_step);
     if (solver.rank != 0) plan.swap_back = {};
     return solve_with_factor<T, I>(solver, plan, {}, columns, solver.x_work, solver.x_work);
@@ -120,7 +113,7 @@ template <class T, class I> i32 HandleSteps<T, I>::permute_solutions(Solver<T, I
 
 template <class T, class I> i32 HandleSteps<T, I>::refine(Solver<T, I>& solver)
 {
-    if (!can_solve(solver, solver.slot_in_use)) return status::bad_argument;
+    if (!can_solve(solver, solver.slot_in_use + 1)) return status::bad_argument;
     return status_of([&] {
         auto& iparm = solver.iparm;
         const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
@@ -145,9 +138,9 @@ template <class T, class I> i32 HandleSteps<T, I>::refine(Solver<T, I>& solver)
 
 template <class T, class I> i32 solve_stored(Solver<T, I>& solver, i64 number, Operation operation, const T* b, T* x)
 {
-    if (!can_solve(solver, number - 1)) return status::bad_argument;
+    if (!can_solve(solver, number)) return status::bad_argument;
     solver.slot_in_use = number - 1;
-    return solve_whole(solver, operation, solver.nrhs, b, x);
+    return solve_whole(solver, operation, columns_of_last_solve(solver), b, x);
 }
 
 #define VOK_COMPILE(T, I)                                                  \

@@ -19,6 +19,25 @@ template <class Call> i32 status_of(const Call& call)
     }
 }
 
+// The record of the exported drivers that take a `pt`. Null unless it was analysed with these types, by one process.
+template <class T, class I> Solver<T, I>* solver_behind(void* const* pt)
+{
+    auto* const solver = dynamic_cast<Solver<T, I>*>(static_cast<Record*>(pt[1]));
+    return solver && !solver->partners ? solver : nullptr;
+}
+
+// They have no argument for their right-hand sides. Before the entry's first solve there is one.
+template <class T, class I> i64 columns_of_last_solve(const Solver<T, I>& solver)
+{
+    return std::max<i64>(solver.nrhs, 1);
+}
+
+// With the factor of matrix `number`, from 1. A Schur complement that isn't factored leaves it incomplete.
+template <class T, class I> bool can_solve(const Solver<T, I>& solver, i64 number)
+{
+    return solver.has_factor(number) && solver.iparm[parameter::schur] != 1;
+}
+
 // Phase 33, 331, 332 or 333 with the slot in use, as solver.iparm asks; writes the steps of the refinement and its
 // backward error there.
 template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64 nrhs, T* b, T* x);
@@ -44,7 +63,7 @@ template <class T, class I> struct HandleSteps {
     static i32 refine(Solver<T, I>& solver);
 };
 
-// A whole solve, unrefined, of solver.nrhs columns with the factor of matrix `number`, from 1.
+// A whole solve, unrefined, of as many columns as the last, with the factor of matrix `number`, from 1.
 template <class T, class I> i32 solve_stored(Solver<T, I>& solver, i64 number, Operation operation, const T* b, T* x);
 
 }  // namespace vok::solver

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdio>
+#include <optional>
 
 #include "common/function_ref.hpp"
 #include "core/solver/handle.hpp"
@@ -87,8 +88,9 @@ public:
         Fit first, previous;
         while (result.steps < rule_.most_steps) {
             const i64 step = result.steps++;
-            const Fit now = fit(x, b);
+            Fit now = fit(x, b);
             result.error = now.error;
+            if (std::isnan(now.error)) now = give_up_spoilt_columns(x, b);
             result.corrected_since = false;
             if (rule_.stops(step, now, previous, first)) break;
             if ((result.status = solve(residual_.data(), correction_.data())) != status::ok) break;
@@ -101,6 +103,23 @@ public:
     }
 
 private:
+    // A column whose residual isn't finite gets no correction, and mustn't keep the others from theirs. Returns how
+    // well those fit: NaN if there are none.
+    Fit give_up_spoilt_columns(const T* x, const T* b)
+    {
+        const i64 n = a_.order();
+        std::optional<double> largest;
+        for (T* r = residual_.data(); r < residual_.data() + n * columns_; r += n) {
+            double own = 0;
+            for (const T value : std::span(r, n)) own = worse<double>(own, std::abs(value));
+            if (std::isfinite(own))
+                largest = std::max(largest.value_or(0), own);
+            else
+                std::fill_n(r, n, T(0));
+        }
+        return largest ? Fit{*largest, backward_error_(x, b, residual_.data())} : Fit{NAN, NAN};
+    }
+
     SystemMatrix<T, I> a_;
     i64 columns_;
     StopRule rule_;

@@ -126,7 +126,7 @@ template <class T, class I> Real<T> BackwardError<T, I>::operator()(const T* x, 
     return Real<T>(worst_of_slices(std::ssize(x_), [&](Slice slice) {
         Real<T> error = 0;
         for (i64 i = slice.first; i < slice.first + slice.size; ++i)
-            if (const Real<T> divisor = bound_[i] + std::abs(b[i]); divisor != 0)
+            if (const Real<T> divisor = bound_[i] + std::abs(b[i]); divisor != 0 && r[i] != T(0))
                 error = worse(error, std::abs(r[i]) / divisor);
         return error;
     }));

@@ -35,7 +35,7 @@ template <class T, class I> struct SystemMatrix {
     Real<T> residual(i64 columns, const T* x, const T* b, T* r, Wide<T>* sums = nullptr) const;
 };
 
-// The componentwise backward error, max |r| / (|op(A)| |x| + |b|) over the rows where the divisor isn't 0.
+// The componentwise backward error, max |r| / (|op(A)| |x| + |b|) over the rows where neither of the two is 0.
 template <class T, class I> class BackwardError {
 public:
     BackwardError(const SystemMatrix<T, I>& a, i64 columns);
