@@ -233,13 +233,15 @@ TEST_F(FusedCalls, ChangedRowsOnDiskAndWithoutMemory)
 {
     for (const i64 on_disk : {0, 1}) {
         user.iparm[59] = on_disk;
-        ASSERT_EQ(with(0, {}, 12, true), 0);
-        set_diagonal(3, double(50 + on_disk));
+        ASSERT_EQ(with(0, {}, 11, true), 0);
         i64 error = -2;
         for (i64 allowed = 0; error == -2; ++allowed) {
+            ASSERT_EQ(with(0, {}, 22, true), 0);
+            set_diagonal(3, double(50 + allowed));
             vok_core_test_fail_allocations_after(allowed);
             error = with(1, {1, 3}, 23, true);
             vok_core_test_fail_allocations_after(-1);
+            EXPECT_TRUE(error == 0 || user.call(33) == -1 || solves(a)) << "the old factor outlived " << allowed;
         }
         EXPECT_TRUE(error == 0 && solves(a)) << error;
     }

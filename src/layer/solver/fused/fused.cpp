@@ -152,6 +152,8 @@ private:
     {
         const bool keeps = call_.changed.list && solver_.has_factor(call_.number) && !solver_.on_disk() &&
                            !solver_.slots[call_.number - 1].values_unsaved;
+        // The old factor must not pass for the new one, whatever fails from here on.
+        if (solver_.has_factor(call_.number)) solver_.slots[call_.number - 1].valid = false;
         Array<I> kept(symbolic_.supernodes, I(keeps));
         if (keeps) {
             Array<T>& saved = solver_.slots[call_.number - 1].values;
