@@ -145,6 +145,20 @@ TYPED_TEST(SparseMv, InfinitiesReachOnlyTheRowsThatUseThem)
     }
 }
 
+TYPED_TEST(SparseMv, ATriangleWithoutDiagonalDoesNotUseItsLastColumn)
+{
+    TYPES;
+    const Descr lower{VOK_SPARSE_TRIANGULAR, VOK_SPARSE_LOWER, VOK_SPARSE_NON_UNIT};
+    for (const auto format : {sparse::coo, sparse::csr, sparse::csc}) {
+        const Stored<T, I> a({format}, 5, 5, band(5, 5, {-2, -1}));
+        Operand<T> x(5, 1), y(5, 1);
+        x(4, 0) = nan_value<T>();
+        const Operand<T> want = expected_product(a, plain, T(1), x, T(0), y);
+        ASSERT_EQ(api::mv(as<T>, plain, T(1), a.get(), lower, x.data(), T(0), y.data()), VOK_SPARSE_SUCCESS);
+        expect_near(y.values, want.values, tolerance<T>(3));
+    }
+}
+
 TYPED_TEST(SparseMv, TinyAndEmptyMatrices)
 {
     TYPES;
@@ -159,6 +173,20 @@ TYPED_TEST(SparseMv, TinyAndEmptyMatrices)
                 ASSERT_EQ(api::dotmv(as<T>, plain, T(1), a.get(), general, &x, T(0), &y, &d), VOK_SPARSE_SUCCESS);
                 EXPECT_EQ(std::pair(y, d), std::pair(T(2), T(0)));
             }
+}
+
+TYPED_TEST(SparseMv, AMatrixWithoutEntriesNeedsNoArraysForThem)
+{
+    TYPES;
+    const Descr lower{VOK_SPARSE_SYMMETRIC, VOK_SPARSE_LOWER, VOK_SPARSE_NON_UNIT},
+        triangle{VOK_SPARSE_TRIANGULAR, VOK_SPARSE_LOWER, VOK_SPARSE_NON_UNIT};
+    for (const Storage& storage : {Storage{}, Storage{sparse::bsr, 0, 3}}) {
+        const Stored<T, I> a(storage, 9, 9, {});
+        ASSERT_FALSE(a.get()->matrix->values);
+        ASSERT_EQ(api::set_trsm_hint(a.get(), plain, triangle, layouts[0], I(1), I(100)), VOK_SPARSE_SUCCESS);
+        this->prepare(a, plain, lower, 100);
+        this->check(a, plain, lower, a.dense());
+    }
 }
 
 // Terms whose sum shows both the order and a product that wasn't rounded.

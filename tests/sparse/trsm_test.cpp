@@ -94,6 +94,7 @@ TEST(SparseTrsmBlocks, WhatIsPreparedServesBothDiagonalsWithoutMemory)
                                 layout, y.data(), 1, 24, y.data(), 24),
                       VOK_SPARSE_NO_MEMORY);
             vok_core_test_fail_allocations_after(-1);
+            EXPECT_EQ(y, std::vector<double>(24, 1));
             EXPECT_EQ(a.indices, before);
         }
 }
@@ -115,6 +116,20 @@ TEST(SparseTrsmBlocks, MovedEntriesEndWhatWasPrepared)
     check_solve(a, 10, lower, VOK_SPARSE_ROW_MAJOR, VOK_SPARSE_SUCCESS);
     ASSERT_EQ(api::copy_sparse_matrix(a.get()), VOK_SPARSE_SUCCESS);
     check_solve(a, 10, lower, VOK_SPARSE_ROW_MAJOR, VOK_SPARSE_SUCCESS);
+}
+
+// The block-diagonal solve exists only as long as it is prepared, and the second hint has the blocks sorted.
+TEST(SparseTrsmBlocks, SortingForOneHintKeepsWhatAnotherPrepared)
+{
+    constexpr i32 layout = VOK_SPARSE_COLUMN_MAJOR;
+    const Descr blocks{VOK_SPARSE_BLOCK_DIAGONAL, 0, VOK_SPARSE_NON_UNIT};
+    const Stored<double, i32> a({sparse::bsr, 0, 4}, 6, 6, untidy(6, 6, false), 6);
+    ASSERT_EQ(api::set_lu_smoother_hint(a.get(), 10, general, 100), VOK_SPARSE_SUCCESS);
+    ASSERT_EQ(api::optimize(a.get()), VOK_SPARSE_SUCCESS);
+    for (const i32 operation : {10, 11})
+        ASSERT_EQ(api::set_trsm_hint(a.get(), operation, blocks, layout, 5, 100), VOK_SPARSE_SUCCESS);
+    ASSERT_EQ(api::optimize(a.get()), VOK_SPARSE_SUCCESS);
+    for (const i32 operation : {10, 11}) check_solve(a, operation, blocks, layout, VOK_SPARSE_SUCCESS);
 }
 
 TEST(SparseTrsmRefusals, InTheirOrder)

@@ -544,6 +544,19 @@ TYPED_TEST(Spblas, CooSolvesWithoutMemory)
     this->template check_solves<InCoo<T, I>>("TD", sparse_matrix<T>(15, 15), false);
 }
 
+TEST(SpblasBsr, ASolveWithoutMemoryShowsInItsResult)
+{
+    const double block[] = {2, 1, 1, 3}, b[] = {1, 2, 3, 4};
+    for (const i32 base : {0, 1}) {
+        const i32 starts[] = {base, base + 1};
+        double c[5] = {};
+        vok_core_test_fail_allocations_after(0);
+        threaded::bsrsm('N', 1, 2, 2, 1.0, base ? "DLNF" : "DLNC", block, &base, starts, starts + 1, b, 2, c, 3);
+        vok_core_test_fail_allocations_after(-1);
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(std::isnan(c[i]), i != 2) << i;
+    }
+}
+
 // Diagonals that run through several strips of the result, and begin and end within them.
 TEST(SpblasDia, LongDiagonals)
 {

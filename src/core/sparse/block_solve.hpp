@@ -3,8 +3,6 @@
 
 #include <vok/core_lapack.h>
 
-#include <limits>
-
 #include "common/buffer.hpp"
 #include "core/sparse/blocks.hpp"
 
@@ -48,13 +46,21 @@ template <class T> void solve_factored(i64 order, const T* lu, const i64* pivots
     }
 }
 
-// Solves with what the form takes of one diagonal block after the other: its triangle, or all of it.
+// Whether a solve has to factor the blocks on the diagonal as it comes to them.
+template <class View> bool factors_blocks(const View& a, const Form& form)
+{
+    if constexpr (is_bsr<View>) return form.kind != Kind::triangular && !form.unit && a.block > 1 && !a.known.factors;
+    return false;
+}
+
+// Solves with what the form takes of one diagonal block after the other: its triangle, or all of it. Tests as false
+// without memory to factor a block.
 template <class T, class I> class DiagonalSolver {
 public:
     DiagonalSolver(const Bsr<T, I>& a, const Form& form)
         : a_(a), form_(form), whole_(form.kind != Kind::triangular && a.block > 1)
     {
-        if (!whole_ || form.unit || a.known.factors) return;
+        if (!factors_blocks(a, form)) return;
         lu_ = Buffer<T>(a.block * a.block);
         pivots_ = Buffer<i64>(a.block);
         ready_ = lu_ && pivots_;
@@ -151,20 +157,14 @@ void solve_block_rows(const Bsr<T, I>& a, const Form& form, const DiagonalSolver
     }
 }
 
-// False without memory to factor a block. The classic routines have no way to report that, so the result is NaN then.
-template <class T, class I> bool solve_blocks(const Bsr<T, I>& a, const Form& form, const Strided<T>& y, i64 n)
+template <class T, class I>
+void solve_blocks(const Bsr<T, I>& a, const Form& form, const DiagonalSolver<T, I>& diagonal, const Strided<T>& y,
+                  i64 n)
 {
-    if (a.rows < 1) return true;
-    const DiagonalSolver<T, I> diagonal(a, form);
-    if (!diagonal) {
-        for (i64 column = 0; column < n; ++column)
-            for (i64 row = 0; row < a.rows; ++row) y(row, column) = T(std::numeric_limits<float>::quiet_NaN());
-        return false;
-    }
+    if (a.rows < 1) return;
     with_block_shape<T>(a.block, a.by_columns, [&](auto order, auto by_columns) {
         solve_block_rows<order(), by_columns()>(a, form, diagonal, y, n);
     });
-    return true;
 }
 
 }  // namespace vok::core::sparse

@@ -155,9 +155,6 @@ template <class I> struct OptData : CoreAllocated {
 
     ~OptData() { clear(); }
 
-    // Analyses name entries by their positions; the other stages have copies of the matrix.
-    bool has_analyses() const { return tri_analysis || lu_bsr || lu_csr; }
-
     void clear()
     {
         for (StageData** data : {&tri_analysis, &lu_bsr, &lu_csr, &dia_data, &esb_data, &sym_unit})
@@ -334,7 +331,7 @@ template <class I> struct Handle : CoreAllocated {
     // there is no telling which stored function relies on them.
     void forget_positions()
     {
-        if (matrix->diag_data->cache_bits || matrix->opt_data->has_analyses() || qr_data) forget_derived();
+        if (matrix->diag_data->cache_bits || matrix->opt_data->tri_analysis || qr_data) forget_derived();
     }
 };
 

@@ -58,6 +58,12 @@ template <class I> bool has_arrays(const FormatRecord<I>& record, i64 lines)
     return record.rows_start && record.rows_end && (record.col_indx || count_entries(record, 0, lines) == 0);
 }
 
+// Whether the record is more than a pattern. A matrix without entries needs no array for them.
+template <class I> bool has_values(const FormatRecord<I>& record, i64 lines)
+{
+    return record.values || count_entries(record, 0, lines) == 0;
+}
+
 // Gives an empty record arrays for this many lines and entries, in three-array form.
 template <class I> i32 allocate(FormatRecord<I>& record, i64 lines, i64 entries, size_t entry_bytes)
 {

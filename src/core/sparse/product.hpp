@@ -48,7 +48,8 @@ void multiply_lines(const View& a, const Form& form, i64 first, i64 last, T alph
             if (!form.unit && form.kind != Kind::antisymmetric) {
                 // A Hermitian matrix's diagonal is its own conjugate.
                 const T diagonal = conjugate(part.diagonal(), form.conjugate && form.kind != Kind::hermitian);
-                for (int c = 0; c < width; ++c) sum[0][c] += times(diagonal, x(row, column + c));
+                if (diagonal != T(0))  // a line that has none must not meet an infinite number of x
+                    for (int c = 0; c < width; ++c) sum[0][c] += times(diagonal, x(row, column + c));
             }
         } else {
             a.each(line, take);

@@ -98,8 +98,7 @@ template <class T, class I> i32 check_matrix(const Handle<I>& handle)
     }
     const i64 lines = extent(*handle.matrix, handle.format).lines;
     if (!has_arrays(*handle.matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
-    return handle.matrix->values || count_entries(*handle.matrix, 0, lines) == 0 ? VOK_SPARSE_SUCCESS
-                                                                                 : VOK_SPARSE_INVALID_VALUE;
+    return has_values(*handle.matrix, lines) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
 }
 
 }  // namespace vok::sparse

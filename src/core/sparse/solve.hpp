@@ -1,7 +1,6 @@
 // Solves with a triangle or the diagonal of a sparse matrix, in place: Y = inv(op(A)) Y.
 #pragma once
 
-#include "core/sparse/block_solve.hpp"
 #include "core/sparse/dense.hpp"
 #include "core/sparse/views.hpp"
 
@@ -79,17 +78,6 @@ template <class View, class Y> void solve_diagonal(const View& a, const Form& fo
     for (i64 row = 0; row < a.rows; ++row) {
         const Pivot<View> pivot(a, Part<View>(a, row, true), form, row);
         for (i64 column = 0; column < n; ++column) y(row, column) = pivot.divide(y(row, column));
-    }
-}
-
-// False when there was no memory for it.
-template <class View, class Y> bool solve(const View& a, const Form& form, const Y& y, i64 n)
-{
-    if constexpr (is_bsr<View>) {
-        return solve_blocks(a, form, strided(y), n);
-    } else {
-        form.kind == Kind::diagonal ? solve_diagonal(a, form, y, n) : solve_triangle(a, form, y, n);
-        return true;
     }
 }
 

@@ -95,7 +95,7 @@ template <class T, class I> i32 ensure_diag(FormatRecord<I>& record, Descr descr
     if (descr.type < VOK_SPARSE_SYMMETRIC || descr.type > VOK_SPARSE_BLOCK_DIAGONAL) return VOK_SPARSE_NOT_SUPPORTED;
     const i32 status = find_diagonal(record);
     if (status != VOK_SPARSE_SUCCESS || !values || descr.diag != VOK_SPARSE_NON_UNIT) return status;
-    if (!record.values) return VOK_SPARSE_NOT_INITIALISED;
+    if (!has_values(record, record.rows)) return VOK_SPARSE_NOT_INITIALISED;
 
     DiagData<I>& diag = *record.diag_data;
     DiagValues& to = *diag.inverse_block;

@@ -88,6 +88,7 @@ template <class T, class I> i32 mirror(const FormatRecord<I>& from, bool lower, 
     const I *starts = listed->rows_start, *columns = listed->col_indx;
     const i64* origins = static_cast<const i64*>(listed->values);
     const i64 numbers = i64(from.block_size) * from.block_size;
+    const size_t bytes = has_values(from, from.rows) ? size_t(numbers) * sizeof(T) : 0;
     const auto is_new = [&](i64 row, i64 k) { return k == starts[row] || columns[k] != columns[k - 1]; };
     const auto count = [&](i64 first, i64 last) {
         i64 entries = 0;
@@ -100,7 +101,7 @@ template <class T, class I> i32 mirror(const FormatRecord<I>& from, bool lower, 
             to.rows_start[row] = I(position);
             for (i64 k = starts[row]; k < starts[row + 1]; ++k) {
                 if (is_new(row, k)) to.col_indx[position++] = columns[k];
-                if (!from.values) continue;
+                if (!bytes) continue;
                 T* const sum = static_cast<T*>(to.values) + (position - 1) * numbers;
                 if (is_new(row, k)) std::fill_n(sum, numbers, T(0));
                 if (origins[k] != from_nowhere) add_origin(from, origins[k], columns[k] == row, lower, conjugated, sum);
@@ -108,8 +109,8 @@ template <class T, class I> i32 mirror(const FormatRecord<I>& from, bool lower, 
         }
     };
     status = count_and_fill(
-        cut_lines(*listed, from.rows), count,
-        [&](i64 entries) { return allocate(to, from.rows, entries, entry_bytes<T>(from)); }, fill);
+        cut_lines(*listed, from.rows), count, [&](i64 entries) { return allocate(to, from.rows, entries, bytes); },
+        fill);
     return status == VOK_SPARSE_SUCCESS ? find_diagonal(to) : status;
 }
 

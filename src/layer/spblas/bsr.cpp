@@ -1,6 +1,8 @@
 // Matrices in compressed rows of square blocks (BSR). Sizes count blocks.
 #include <vok/spblas.h>
 
+#include <limits>
+
 #include "layer/spblas/drivers.hpp"
 #include "layer/spblas/letters.hpp"
 
@@ -48,6 +50,16 @@ constexpr Letters block_solve_letters(char transa, const char* descr)
     return letters;
 }
 
+// These routines have no way to report that there was no memory to factor a block, so the result is NaN then.
+template <class T, class I>
+void solve_or_spoil(const Bsr<T, I>& a, const Form& form, bool by_rows, i64 n, T alpha, const T* b, i64 ldb, T* c,
+                    i64 ldc)
+{
+    if (solve(a, form, by_rows, n, alpha, b, ldb, c, ldc)) return;
+    for (i64 line = 0; line < (by_rows ? a.rows : n); ++line)
+        std::fill_n(c + line * ldc, by_rows ? n : a.rows, T(std::numeric_limits<float>::quiet_NaN()));
+}
+
 template <class T, class I>
 void bsrmv(char transa, i64 m, i64 k, i64 lb, T alpha, const char* matdescra, const T* val, const I* indx,
            const I* pntrb, const I* pntre, const T* x, T beta, T* y)
@@ -75,7 +87,8 @@ void bsrsv(char transa, i64 m, i64 lb, T alpha, const char* matdescra, const T* 
     // Zeros whatever the matrix and x hold.
     if (alpha == T(0)) return scale(m * lb, 1, alpha, ByColumns<T>{y, 0});
     const Letters letters = block_solve_letters(transa, matdescra);
-    solve(blocks(m, m, lb, val, indx, pntrb, pntre, !letters.zero_based), letters.form, alpha, x, y);
+    solve_or_spoil(blocks(m, m, lb, val, indx, pntrb, pntre, !letters.zero_based), letters.form, false, 1, alpha, x, 0,
+                   y, 0);
 }
 
 template <class T, class I>
@@ -84,8 +97,8 @@ void bsrsm(char transa, i64 m, i64 n, i64 lb, T alpha, const char* matdescra, co
 {
     if (m == 0 || n == 0 || lb == 0) return;
     const Letters letters = block_solve_letters(transa, matdescra);
-    solve(blocks(m, m, lb, val, indx, pntrb, pntre, !letters.zero_based), letters.form, letters.zero_based, n, alpha, b,
-          ldb, c, ldc);
+    solve_or_spoil(blocks(m, m, lb, val, indx, pntrb, pntre, !letters.zero_based), letters.form, letters.zero_based, n,
+                   alpha, b, ldb, c, ldc);
 }
 
 template <class T, class I>

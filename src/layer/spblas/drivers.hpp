@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/instances.hpp"
+#include "core/sparse/block_solve.hpp"
 #include "core/sparse/own_csr.hpp"
 #include "core/sparse/row_products.hpp"
 #include "core/sparse/solve.hpp"
@@ -57,11 +58,24 @@ template <class View, class T, class B, class C>
 bool solve_dense(const View& a, const Form& form, i64 n, T alpha, const B& b, const C& c)
 {
     using core::sparse::times;
-    each_entry(c, a.rows, n, [&](i64 row, i64 column) { c(row, column) = times(alpha, b(row, column)); });
-    return core::sparse::solve(a, form, c, n);
+    const auto start = [&] {
+        each_entry(c, a.rows, n, [&](i64 row, i64 column) { c(row, column) = times(alpha, b(row, column)); });
+    };
+    if constexpr (core::sparse::is_bsr<View>) {
+        const core::sparse::DiagonalSolver diagonal(a, form);
+        if (!diagonal) return false;
+        start();
+        core::sparse::solve_blocks(a, form, diagonal, strided(c), n);
+    } else {
+        start();
+        form.kind == Kind::diagonal ? core::sparse::solve_diagonal(a, form, c, n)
+                                    : core::sparse::solve_triangle(a, form, c, n);
+    }
+    return true;
 }
 
-// C = alpha inv(op(A)) B; B and C may be the same array. False when there was no memory for it.
+// C = alpha inv(op(A)) B; B and C may be the same array. False, with C untouched, without memory to
+// factor a block.
 template <class View, class T>
 bool solve(const View& a, const Form& form, bool by_rows, i64 n, T alpha, const T* b, i64 ldb, T* c, i64 ldc)
 {
@@ -87,16 +101,12 @@ template <class View, class T> void solve(const View& a, const Form& form, T alp
 #define VOK_MULTIPLY_ROWS(View, T, I) \
     template void multiply_rows(const View<T, I>&, i64, i64, const core::sparse::Operands<T>&);
 #define VOK_SOLVE(View, T, I) template bool solve(const View<T, I>&, const Form&, bool, i64, T, const T*, i64, T*, i64);
-#define VOK_ELSEWHERE(T, I)                                                                                            \
-    extern VOK_MULTIPLY_ROWS(Csr, T, I) extern VOK_MULTIPLY_ROWS(Bsr, T, I) extern VOK_MULTIPLY(                       \
-        Csr, T,                                                                                                        \
-        I) extern VOK_MULTIPLY(Bsr, T,                                                                                 \
-                               I) extern VOK_MULTIPLY(Coo, T,                                                          \
-                                                      I) extern VOK_SOLVE(Csr, T,                                      \
-                                                                          I) extern VOK_SOLVE(Bsr, T,                  \
-                                                                                              I) extern VOK_SOLVE(Coo, \
-                                                                                                                  T,   \
-                                                                                                                  I)
+// clang-format off
+#define VOK_ELSEWHERE(T, I)                                                                      \
+    extern VOK_MULTIPLY_ROWS(Csr, T, I) extern VOK_MULTIPLY_ROWS(Bsr, T, I)                      \
+    extern VOK_MULTIPLY(Csr, T, I) extern VOK_MULTIPLY(Bsr, T, I) extern VOK_MULTIPLY(Coo, T, I) \
+    extern VOK_SOLVE(Csr, T, I) extern VOK_SOLVE(Bsr, T, I) extern VOK_SOLVE(Coo, T, I)
+// clang-format on
 VOK_EACH_VALUE_AND_INDEX(VOK_ELSEWHERE)
 #undef VOK_ELSEWHERE
 

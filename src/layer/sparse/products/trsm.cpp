@@ -17,8 +17,9 @@ template <class View, class T> i32 solve_shared(const View& a, const Form& form,
 {
     const i64 unit = to.by_rows ? 64 / i64(sizeof(T)) : 1, groups = ceil_div(to.n, unit);
     i64 pieces = 1;
-    if constexpr (View::whole_rows)  // single entries would be sorted in every piece
-        if (groups > 1) {
+    // Single entries would be sorted and blocks factored in every piece, and one of them might fail half way.
+    if constexpr (View::whole_rows)
+        if (groups > 1 && !core::sparse::factors_blocks(a, form)) {
             const i64 threads = vok_serv_get_max_threads();
             pieces = pieces_lasting(lines_of(a, 1).nanoseconds * double(to.n), std::min(groups, threads), threads);
         }

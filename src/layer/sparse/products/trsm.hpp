@@ -6,7 +6,8 @@
 namespace vok::sparse {
 
 // Y = alpha inv(op(A)) X for a triangular, block-triangular or diagonal form of a square matrix in any format that
-// has passed check_matrix(). X may be Y. It fails only without memory to factor a block.
+// has passed check_matrix(). X may be Y. It fails only without memory to factor a block, and then leaves Y as
+// it was.
 template <class T, class I>
 i32 solve_unprepared(const Handle<I>& a, const Form& form, bool by_rows, i64 columns, T alpha, const T* x, i64 ldx,
                      T* y, i64 ldy);
