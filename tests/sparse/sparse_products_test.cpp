@@ -264,6 +264,22 @@ TYPED_TEST(SparseProducts, SyrkAgreesWithDenseMatricesInEveryStorage)
         }
 }
 
+TEST(SparseProducts, RowsOfBandsTakeTheirColumnsFromTheRowBefore)
+{
+    // Each matrix breaks its band in rows of its own: by a missing entry, and by one in another column.
+    constexpr i64 n = 80;
+    const auto broken = [](const Storage& how, size_t at) {
+        Places places = band(n, n, {-3, 0, 1});
+        places[at + 40].second += places[at + 40].second > places[at + 40].first ? 1 : -1;
+        places.erase(places.begin() + i64(at));
+        return Stored<double, i32>(how, n, n, in_order(places));
+    };
+    const auto a = broken({sparse::csr, 1}, 30), b = broken({sparse::csr, 0, 1, false, true}, 141), at = adjoint(a);
+    expect_matrix(TwoStages<double, i32>(a, b, 1, 1).fill(whole), {sparse::csr, 1}, a.dense() * b.dense(), 9);
+    Symmetric<double, i32>{a, at, &b}.expect_right_in_all_stages();
+    Symmetric<double, i32>{a, at, nullptr}.expect_right_in_all_stages();
+}
+
 TEST(SparseProducts, LargeSymmetricProductsHaveTheSameBitsOnAnyNumberOfThreads)
 {
     constexpr i64 n = 500;

@@ -51,7 +51,26 @@ template <class I, class X> void prefetch_rows(const Row<I>& left, const Pattern
         __builtin_prefetch(array + first);
         __builtin_prefetch(array + (first + last) / 2);
         __builtin_prefetch(array + last);
+        asm volatile("");  // or the compiler drops the loop as one without effect
     }
+}
+
+// Whether a row is the one before it, moved right by one column. Most rows of a regular grid are.
+template <class I> bool follows(const Pattern<I>& a, i64 row)
+{
+    const Row<I> before = a[row - 1], own = a[row];
+    if (own.size != before.size) return false;
+    for (i64 entry = 0; entry < own.size; ++entry)
+        if (own.indices[entry] - 1 != before.indices[entry]) return false;
+    return true;
+}
+
+// The same for all rows that a row picks, which itself follows another.
+template <class I> bool all_follow(const Row<I>& left, const Pattern<I>& right)
+{
+    for (i64 entry = 0; entry < left.size; ++entry)
+        if (!follows(right, left.column(entry))) return false;
+    return true;
 }
 
 // Puts the columns of a row of a product in order without comparing them: each sets a bit, and the bits are read

@@ -53,6 +53,7 @@ public:
     // There is a marker for each of the widest() columns.
     RowProduct(const Factors<I>& factors, i64 first, i64 last, I* markers, ProductMemory<I>& memory, i64 share)
         : factors_(factors),
+          first_(first),
           last_(last),
           markers_(markers),
           sorter_(memory.sorter(share)),
@@ -63,14 +64,21 @@ public:
         if (factors.upper) cursors_.start(factors.left, first, last);
     }
 
-    // Rows must ascend.
+    // Rows must come one after the other, and all be counted, or all listed, or none.
     void move_to(i64 row)
     {
         row_ = row;
+        const Row<I> own = factors_.left[row];
+        left_follows_ = row > first_ && follows(factors_.left, row);
         prefetch_next(factors_.second().indices);
-        left_ = factors_.left[row];
-        if (factors_.upper) right_ = cursors_.from_diagonal(row, left_);
-        if (factors_.middle) left_ = {inner_list_, sorter_.list(left_, *factors_.middle, 0, inner_list_), 0};
+        if (factors_.upper) right_ = cursors_.from_diagonal(row, own);
+        if (!factors_.middle) {
+            left_ = own;
+            return;
+        }
+        left_follows_ = left_follows_ && all_follow(own, *factors_.middle);
+        left_ = left_follows_ ? moved_right(left_, inner_list_)
+                              : Row<I>{inner_list_, sorter_.list(own, *factors_.middle, 0, inner_list_), 0};
     }
 
     i64 terms() const
@@ -79,10 +87,19 @@ public:
     }
 
     // The markers must be -1, or as the counting of other rows has left them.
-    i64 count() const { return count_columns(left_, right_, I(row_), markers_); }
+    i64 count()
+    {
+        if (!result_follows()) made_.size = count_columns(left_, right_, I(row_), markers_);
+        return made_.size;
+    }
 
-    // Writes the columns in ascending order and returns how many they are.
-    i64 list(i64 base, I* columns) const { return sorter_.list(left_, right_, base, columns); }
+    // Writes the columns in ascending order and returns how many they are. Those of the row before must still be there.
+    i64 list(i64 base, I* columns)
+    {
+        made_ = result_follows() ? moved_right(made_, columns)
+                                 : Row<I>{columns, sorter_.list(left_, right_, base, columns), base};
+        return made_.size;
+    }
 
     // `scratch` has room for a row of X M, if there is an M.
     template <class T>
@@ -106,13 +123,25 @@ public:
     }
 
 private:
+    // If all rows that make a row of the product follow those before them, so does that, and its upper part too.
+    bool result_follows() const { return left_follows_ && all_follow(left_, factors_.right); }
+
+    static Row<I> moved_right(const Row<I>& row, I* columns)
+    {
+        for (i64 entry = 0; entry < row.size; ++entry) columns[entry] = row.indices[entry] + 1;
+        return {columns, row.size, row.base};
+    }
+
+    // Rows that follow each other read on where the last one stopped, which the processor foresees.
     template <class X> void prefetch_next(const X* array) const
     {
-        if (row_ + 1 < last_) prefetch_rows(factors_.left[row_ + 1], factors_.second(), array);
+        if (!left_follows_ && row_ + 1 < last_) prefetch_rows(factors_.left[row_ + 1], factors_.second(), array);
     }
 
     const Factors<I>& factors_;
-    i64 last_, row_ = 0;
+    i64 first_, last_, row_ = 0;
+    bool left_follows_ = false;  // the row before, see follows()
+    Row<I> made_ = {};           // the row that was last counted or listed
     I* markers_;
     ColumnSorter<I> sorter_;
     I* inner_list_;
