@@ -10,19 +10,7 @@ template <class T> struct As {
 };
 template <class T> constexpr As<T> as;
 
-#pragma push_macro("HANDLE")
-#undef HANDLE
-#define TYPE_P As<T>,
-#define TYPE_PLAIN
-#define HANDLE VOK_SPARSE_PLAIN(handle)
-#define ROUTINE(letters, result, name, ...)                              \
-    inline result name(TYPE_##letters VOK_LIST(VALUES, __VA_ARGS__))     \
-    {                                                                    \
-        return VOK_SPARSE_##letters(name)(VOK_LIST(NAMES, __VA_ARGS__)); \
-    }
-#include <vok/rows/sparse_rows.h>
-#undef TYPE_P
-#undef TYPE_PLAIN
-#pragma pop_macro("HANDLE")
+#define VOK_SPARSE_ROWS <vok/rows/sparse_rows.h>
+#include "layer/sparse/overloads.inc"
 
 }  // namespace vok::sparse::exported

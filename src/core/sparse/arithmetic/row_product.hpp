@@ -140,7 +140,7 @@ private:
 
     const Factors<I>& factors_;
     i64 first_, last_, row_ = 0;
-    bool left_follows_ = false;  // the row before, see follows()
+    bool left_follows_ = false;  // left_ is that of the row before, moved right by one
     Row<I> made_ = {};           // the row that was last counted or listed
     I* markers_;
     ColumnSorter<I> sorter_;
