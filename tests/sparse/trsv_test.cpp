@@ -111,8 +111,9 @@ TEST(TrsvFormats, SolveAsTheirDescriptorSays)
     const auto csc = owned<i32>([&](auto** to) { return api::convert_csc(a.get(), as_is, to); });
     const auto bsr =
         owned<i32>([&](auto** to) { return api::convert_bsr(a.get(), 3, VOK_SPARSE_ROW_MAJOR, as_is, to); });
-    for (sparse::Handle<i32>* handle : {coo.get(), csc.get(), bsr.get()}) {
+    for (sparse::Handle<i32>* handle : {coo.get(), csc.get(), bsr.get(), a.get()}) {
         api::set_trsv_hint(handle, as_is, lower_triangle, many_calls);
+        api::set_symgs_hint(handle, as_is, lower_triangle, many_calls);  // leaves nothing for solves, and harms none
         ASSERT_EQ(api::optimize(handle), 0);
         for (const Solve& solve : solves_of<double>(system, x))
             if (handle != bsr.get() || solve.descr.type == triangular) expect_solved<double>(handle, solve, x);

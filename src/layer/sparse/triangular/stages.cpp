@@ -55,6 +55,16 @@ template <class Build> i32 as_internal_error(const Build& build)
     return without_exceptions(build) == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
 }
 
+// Where the rows of a transpose vary in length, as those of a random triangle do, they may be slower than its columns.
+template <class T, class I> TrsvEntry<T, I>* triangle_entry(const Handle<I>& matrix, i32 operation, const Descr& descr)
+{
+    const FormatRecord<I>* const full = two_sided(matrix, descr.mode);
+    if (analysis_of<T>(full)) return trsv_scheduled<T, I>;
+    if (operation == VOK_SPARSE_NON_TRANSPOSE || has_steady_rows(SplitRows<I>(*full), solved_side(operation, descr)))
+        return trsv_sequential<T, I>;
+    return trsv_by_columns<T, I>;
+}
+
 template <class T, class I> i32 trsv_stage(Handle<I>& matrix, OpHint<I>& hint)
 {
     const Descr& descr = hint.descr;
@@ -75,8 +85,7 @@ template <class T, class I> i32 trsv_stage(Handle<I>& matrix, OpHint<I>& hint)
                                                           : ensure_two_sided<T>(matrix, descr.mode);
     });
     if (status != VOK_SPARSE_SUCCESS) return status;
-    const bool scheduled = analysis_of<T>(two_sided(matrix, descr.mode));
-    store_entry<TrsvEntry<T, I>>(hint, scheduled ? trsv_scheduled<T, I> : trsv_sequential<T, I>);
+    store_entry(hint, triangle_entry<T>(matrix, hint.operation, descr));
     return VOK_SPARSE_SUCCESS;
 }
 

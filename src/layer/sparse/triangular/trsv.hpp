@@ -53,6 +53,15 @@ i32 trsv_sequential(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* m
     return VOK_SPARSE_SUCCESS;
 }
 
+// A transposed solve from the stored rows, which are its columns. A hint makes it serve the half of a symmetric matrix
+// as well.
+template <class T, class I>
+i32 trsv_by_columns(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)
+{
+    descr.type = VOK_SPARSE_TRIANGULAR;
+    return solve_unprepared(*matrix, form_of(operation, descr, csr), true, 1, alpha, x, 1, y, 1);
+}
+
 template <class T, class I>
 i32 trsv_scheduled(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)
 {
@@ -103,7 +112,10 @@ template <class T, class I> i32 trsv(i32 operation, T alpha, const Handle<I>* ma
         return stored_entry<TrsvEntry<T, I>>(*hint)(hint, operation, alpha, matrix, descr, x, y);
     if (!is_half_step(*matrix, operation, alpha, descr)) return trsv_unprepared(operation, alpha, *matrix, descr, x, y);
     Analysis<T, I>* const analysis = analysis_of<T>(matrix->matrix);
-    if (!analysis) return VOK_SPARSE_INTERNAL_ERROR;
+    // Only the half of a symmetric matrix can't do without it.
+    if (!analysis)
+        return descr.type < VOK_SPARSE_TRIANGULAR ? VOK_SPARSE_INTERNAL_ERROR
+                                                  : trsv_unprepared(operation, alpha, *matrix, descr, x, y);
     analysis->solve(solved_side(operation, descr), false, diagonal_of<T>(*matrix, descr), x, y);
     return VOK_SPARSE_SUCCESS;
 }
