@@ -1,4 +1,6 @@
 // Cholesky factorization: the factor times its conjugate transpose has to be the matrix again.
+#include <oneapi/tbb/task_arena.h>
+
 #include "core/testing.h"
 #include "layer/lapack/potrf.hpp"
 #include "layer/lapack/threaded.hpp"
@@ -20,7 +22,11 @@ template <class T> std::vector<T> definite_matrix(i64 n, i64 lda)
 
 template <class T> class Potrf : public testing::Test {
 protected:
-    void TearDown() override { vok_core_test_fail_allocations_after(-1); }
+    void TearDown() override
+    {
+        vok_core_test_fail_allocations_after(-1);
+        vok_serv_cbwr_set(0);
+    }
 };
 TYPED_TEST_SUITE(Potrf, ValueTypes);
 
@@ -70,6 +76,24 @@ TYPED_TEST(Potrf, BlockColumnsGiveWhatBlockRowsDo)
         EXPECT_TRUE((lapack::CholeskyBlocks<T>{upper, false, n, by_columns.data(), n, &info, 8, {n, n, 64}}.factor()));
         EXPECT_EQ(info, 0);
         expect_near(by_columns, by_rows, tolerance<T>(n));
+    }
+}
+
+TYPED_TEST(Potrf, StrictBitsDoNotDependOnTheSchedule)
+{
+    using T = TypeParam;
+    constexpr i64 n = 600;
+    const ThreadCap cap(8);
+    vok_serv_cbwr_set(VOK_CBWR_STRICT);
+    const auto a = definite_matrix<T>(n, n);
+    for (const char uplo : {'L', 'U'}) {
+        const auto factor_on = [&](int threads) {
+            auto factor = a;
+            i64 info;
+            tbb::task_arena(threads).execute([&] { threaded::potrf(uplo, n, factor.data(), n, &info); });
+            return factor;
+        };
+        EXPECT_TRUE(factor_on(1) == factor_on(tbb::task_arena::automatic)) << uplo;
     }
 }
 

@@ -13,6 +13,7 @@
 #include "common/split.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
+#include "layer/service/mode.hpp"
 
 namespace vok::lapack {
 
@@ -130,6 +131,16 @@ private:
         return ready;
     }
 
+    // How panels and blocks are grouped depends on the timing, and the kernels' rounding on the sizes they get.
+    void update(const Work& work) const
+    {
+        if (work.panels.first == work.panels.last) return;
+        if (!strictly_reproducible()) return update_(work.panels, work.blocks);
+        for (i64 block = work.blocks.first; block < work.blocks.last; ++block)
+            for (i64 panel = work.panels.first; panel < work.panels.last; ++panel)
+                update_(Range{panel, panel + 1}, Range{block, block + 1});
+    }
+
     void work(Reserve& reserve)
     {
         std::unique_lock lock(mutex_);
@@ -138,7 +149,7 @@ private:
             const i64 waiting = count_ready();
             lock.unlock();
             reserve.call(waiting);
-            if (work.panels.first < work.panels.last) update_(work.panels, work.blocks);
+            update(work);
             const bool good = !panel || factor_(work.blocks.first);
             lock.lock();
             for (i64 block = work.blocks.first; block < work.blocks.last; ++block)
