@@ -8,7 +8,8 @@
  *   vok_pdepl_d_inv_ft_2d_dd(&grid);    back along x
  *
  * The letters at the end are the conditions at the two ends of the pass's lines: d Dirichlet, n Neumann,
- * p periodic. examples/poisson.cpp solves a whole problem and shows how to fill the record.
+ * p periodic. The library's sources come with a program that fills the record and solves a whole problem,
+ * examples/poisson.cpp; it isn't installed.
  *
  * Passes of one solve share a record. `status` is 0 after a pass without failure, else minus the number of
  * chunks with a line that couldn't be solved; a pass that finds a negative status does nothing. */
