@@ -4,6 +4,8 @@
 
 #include <vok/core_lapack.h>
 
+#include <oneapi/tbb/task_arena.h>
+
 #include <atomic>
 #include <functional>
 #include <string>
@@ -483,6 +485,23 @@ TEST(LapackBatchShares, EveryMatrixIsDoneOnce)
             }
         ASSERT_EQ(done[matrix], 0);
     }
+}
+
+TEST(LapackBatchShares, StrictBitsDoNotDependOnTheArena)
+{
+    const ThreadCap cap(8);
+    const auto factors_on = [](int threads) {
+        Matrices<double> a(300, 300, 2);
+        std::vector<i64> ipiv(size_t(a.rows * a.count)), info(size_t(a.count));
+        tbb::task_arena(threads).execute([&] {
+            batch::getrf_batch_strided(&a.rows, &a.columns, a.data(), &a.ld, &a.stride, ipiv.data(), &a.rows, &a.count,
+                                       info.data(), flag<i64>);
+        });
+        return a.elements;
+    };
+    vok_serv_cbwr_set(VOK_CBWR_STRICT);
+    EXPECT_TRUE(factors_on(1) == factors_on(tbb::task_arena::automatic));
+    vok_serv_cbwr_set(0);
 }
 
 // Each routine with arguments that are right, in the order of its list; zeros stand for arrays.

@@ -1,3 +1,5 @@
+#include <oneapi/tbb/task_arena.h>
+
 #include <thread>
 
 #include "sparse/stored.hpp"
@@ -312,6 +314,25 @@ TEST_F(SparseMvDouble, SeveralThreadsMultiplyWithOneHandle)
         threads.emplace_back([&] {
             for (int round = 0; round < 10; ++round) check_general(a, plain);
         });
+}
+
+TEST_F(SparseMvDouble, StrictDotDoesNotDependOnTheArena)
+{
+    constexpr i32 n = 50'000;
+    const ThreadCap cap(8);
+    const Matrix a({}, n, n, band(n, n, {-90, -1, 0, 1, 90}));
+    prepare(a, plain, general, 1000);
+    const auto x = random_values<double>(n);
+    const auto dot_on = [&](int threads) {
+        std::vector<double> y(n);
+        double d = 0;
+        tbb::task_arena(threads).execute(
+            [&] { api::dotmv(as<double>, plain, 1, a.get(), general, x.data(), 0, y.data(), &d); });
+        return d;
+    };
+    vok_serv_cbwr_set(VOK_CBWR_STRICT);
+    EXPECT_EQ(dot_on(1), dot_on(tbb::task_arena::automatic));
+    vok_serv_cbwr_set(0);
 }
 
 TEST_F(SparseMvDouble, RefusedCallsLeaveTheirResults)

@@ -28,7 +28,7 @@ template <class T> double lu_duration(i64 m, i64 n)
 }
 
 // Fewer matrices than threads: the large ones are factored by several threads each.
-inline bool few(i64 matrices) { return matrices < most_runners(); }
+inline bool few(i64 matrices) { return matrices < threads_to_cut_for(); }
 
 template <class T> i64 getrf_one(bool alone, i64 m, i64 n, T* a, i64 lda, i64* ipiv)
 {

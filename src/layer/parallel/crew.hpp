@@ -12,6 +12,9 @@
 
 namespace vok {
 
+// The threads to cut work for, where the cut changes bits. In strict mode the arena has no say.
+inline i64 threads_to_cut_for() { return strictly_reproducible() ? vok_serv_get_max_threads() : most_runners(); }
+
 // The threads that one call may count on. A program that calls the library from its own parallel loop,
 // or from several threads, has filled the machine already: cutting each call into a piece a core would
 // only add overhead. So calls take what others have left, and one thread at the least. A call that has

@@ -8,7 +8,7 @@
 #include <numeric>
 
 #include "common/split.hpp"
-#include "layer/parallel/runner.hpp"
+#include "layer/parallel/crew.hpp"
 #include "layer/sparse/products/dot.hpp"
 
 namespace vok::sparse {
@@ -59,7 +59,7 @@ template <class T> bool is_streamed(const Lines& lines, const Operands<T>& to)
 i64 Lines::pieces() const
 {
     if (nanoseconds < 2 * least_piece) return 1;
-    const i64 threads = most_runners();
+    const i64 threads = threads_to_cut_for();
     if (threads == 1) return 1;
     const i64 rounds = i64(std::clamp(nanoseconds / (full_piece * double(threads)), 1.0, 4.0));
     return std::min({i64(nanoseconds / least_piece), rounds * threads, count, most_pieces});
