@@ -7,6 +7,10 @@
 #include <unistd.h>
 #include <vok/service.h>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 #include "core/testing.h"
 
 namespace vok::test {
@@ -67,6 +71,15 @@ template <class Call> int64_t starve(int rank, const Call& call, int64_t step = 
     }
 }
 
+inline void start_mpi()
+{
+#ifdef __SANITIZE_ADDRESS__
+    const __lsan::ScopedDisabler not_ours;  // the plug-ins with which MPI looks at the machine leak
+#endif
+    int provided;
+    MPI_Init_thread(nullptr, nullptr, MPI_THREAD_FUNNELED, &provided);
+}
+
 struct RankListener : testing::EmptyTestEventListener {
     void OnTestStart(const testing::TestInfo&) override { alarm(seconds_for_a_test); }
     void OnTestPartResult(const testing::TestPartResult& result) override
@@ -82,8 +95,7 @@ struct RankListener : testing::EmptyTestEventListener {
 int main(int count, char** arguments)
 {
     using namespace vok::test;
-    int provided;
-    MPI_Init_thread(&count, &arguments, MPI_THREAD_FUNNELED, &provided);
+    start_mpi();
     testing::InitGoogleTest(&count, arguments);
     testing::TestEventListeners& listeners = testing::UnitTest::GetInstance()->listeners();
     if (own_rank() != 0) delete listeners.Release(listeners.default_result_printer());
