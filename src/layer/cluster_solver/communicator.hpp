@@ -112,18 +112,12 @@ public:
         for (i32 step = 0; step < size_; ++step) visit((rank_ + step) % size_, (rank_ + size_ - step) % size_);
     }
 
-    // In these three, the part of rank r lies from start[r] to start[r + 1] - 1. `all` and `start` are the root's.
+    // In these two, the part of rank r lies from start[r] to start[r + 1] - 1. `all` and `start` are the root's.
     template <class X> void gather(const X* own, i64 count, X* all, const i64* start, i32 root = 0) const
     {
         if (rank_ != root) return send(own, count, root);
         for (i32 r = 0; r < size_; ++r)
             exchange(own, r == root ? count : 0, r, all + start[r], start[r + 1] - start[r], r);
-    }
-    template <class X> void scatter(const X* all, const i64* start, X* own, i64 count, i32 root = 0) const
-    {
-        if (rank_ != root) return receive(own, count, root);
-        for (i32 r = 0; r < size_; ++r)
-            exchange(all + start[r], start[r + 1] - start[r], r, own, r == root ? count : 0, r);
     }
     template <class X> void all_to_all(const X* out, const i64* out_start, X* in, const i64* in_start) const
     {
