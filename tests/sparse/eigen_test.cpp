@@ -193,6 +193,19 @@ TEST(Eigenvalues, AllCopiesOfMultipleValues)
     for (const i64 method : methods) check(diagonal(values), {.k0 = 5, .method = method, .side = 'R'});
 }
 
+// The estimated count leaps past the target at the end of the spectrum, and the interval ends inside the cluster.
+TEST(Eigenvalues, ClusterMuchLargerThanTheWantedCount)
+{
+    for (const i64 n : {40, 60, 90}) {
+        std::vector<double> values;
+        for (i64 i = 0; i < n; ++i) values.push_back(double(1 + i % 3) + 1e-4 * std::sin(double(i)));
+        for (const char which : {'S', 'L'})
+            for (const i64 k0 : {1, 2, 3})
+                for (const char side : {'\0', 'R'})
+                    check(diagonal(values), {.which = which, .k0 = k0, .method = VOK_EV_FEAST, .side = side});
+    }
+}
+
 TEST(Eigenvalues, InvariantSpacesAndWholeSpectra)
 {
     for (const i64 method : methods)

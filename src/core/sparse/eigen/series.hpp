@@ -95,6 +95,8 @@ public:
     {
         double below = grid_point(j), above = grid_point(j + 1);
         if (!(std::trunc((*this)(above)) > double(target))) return above;
+        // A cluster at the very end of the spectrum: the halving would leave an empty interval.
+        if (!((*this)(below) < double(target))) return above;
         for (int halving = 0; halving < std::numeric_limits<double>::digits; ++halving) {
             const double middle = (below + above) / 2, count = std::trunc((*this)(middle));
             if (count == double(target)) return middle;

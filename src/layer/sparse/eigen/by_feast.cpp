@@ -92,22 +92,34 @@ Pairs<T> pairs_in(Interval<T> interval, const Operator<T>& op, const Request& re
     return pairs;
 }
 
+// Only FEAST itself can tell whether the interval is wide enough: an estimated count may be too high, and the values
+// of an exact one stay hidden in a cluster that the inner end cuts through.
+template <class T, class Solve> Pairs<T> widen_until_found(IntervalSearch<T>& search, i64 wanted, const Solve& solve)
+{
+    for (;;) {
+        Pairs<T> pairs = solve(search.interval());
+        if (i64(pairs.values.size()) == wanted || !search.widen()) return pairs;
+    }
+}
+
 template <class T> Pairs<T> with_contour(Operator<T>& op, const Request& request)
 {
     const Triangle<T> a = op.a.triangle();
-    const IntervalSearch<T> search(op, request.largest, request.count);
-    const i64 count = search.count();
-    if (count == 0) vok_serv_print(0, empty_interval_message, 0);
-    require(count > 0);
-    return pairs_in(
-        search.interval(), op, request, count + count / (op.is_pencil() ? 2 : 4), [&](const FeastCall<T>& c) {
-            if (!op.is_pencil())
-                return feast::scsrev('U', c.n, a.a.data(), a.ia.data(), a.ja.data(), c.fpm, c.epsout, c.loop, c.emin,
-                                     c.emax, c.m0, c.e, c.x, c.m, c.res, c.info);
-            const Triangle<T>& b = op.b_factor->triangle();
-            feast::scsrgv('U', c.n, a.a.data(), a.ia.data(), a.ja.data(), b.a.data(), b.ia.data(), b.ja.data(), c.fpm,
-                          c.epsout, c.loop, c.emin, c.emax, c.m0, c.e, c.x, c.m, c.res, c.info);
-        });
+    IntervalSearch<T> search(op, request.largest, request.count);
+    const auto run = [&](const FeastCall<T>& c) {
+        if (!op.is_pencil())
+            return feast::scsrev('U', c.n, a.a.data(), a.ia.data(), a.ja.data(), c.fpm, c.epsout, c.loop, c.emin,
+                                 c.emax, c.m0, c.e, c.x, c.m, c.res, c.info);
+        const Triangle<T>& b = op.b_factor->triangle();
+        feast::scsrgv('U', c.n, a.a.data(), a.ia.data(), a.ja.data(), b.a.data(), b.ia.data(), b.ja.data(), c.fpm,
+                      c.epsout, c.loop, c.emin, c.emax, c.m0, c.e, c.x, c.m, c.res, c.info);
+    };
+    return widen_until_found(search, request.count, [&](Interval<T> interval) {
+        const i64 count = search.count();
+        if (count == 0) vok_serv_print(0, empty_interval_message, 0);
+        require(count > 0);
+        return pairs_in(interval, op, request, count + count / (op.is_pencil() ? 2 : 4), run);
+    });
 }
 
 // Residuals are measured against the interval, and the smallest squares are tiny beside the errors of a product.
@@ -131,12 +143,11 @@ template <class T> Pairs<T> with_polynomial(Operator<T>& op, const Request& requ
         PolynomialFilter<T> filter(op, call, spectrum, request.filter_terms);
         answer_requests(call, filter);
     };
-    // Only FEAST itself can tell whether the estimate was too high.
-    for (;;) {
-        Pairs<T> pairs = pairs_in(search.interval(), op, request, request.count + request.count / 2, run);
-        pairs.norm = spectrum.high;
-        if (i64(pairs.values.size()) == request.count || !search.widen()) return pairs;
-    }
+    Pairs<T> pairs = widen_until_found(search, request.count, [&](Interval<T> interval) {
+        return pairs_in(interval, op, request, request.count + request.count / 2, run);
+    });
+    pairs.norm = spectrum.high;
+    return pairs;
 }
 
 }  // namespace
