@@ -196,7 +196,7 @@ TEST(Eigenvalues, AllCopiesOfMultipleValues)
 // The estimated count leaps past the target at the end of the spectrum, and the interval ends inside the cluster.
 TEST(Eigenvalues, ClusterMuchLargerThanTheWantedCount)
 {
-    for (const i64 n : {40, 60, 90}) {
+    for (const i64 n : {40, 83, 122}) {
         std::vector<double> values;
         for (i64 i = 0; i < n; ++i) values.push_back(double(1 + i % 3) + 1e-4 * std::sin(double(i)));
         for (const char which : {'S', 'L'})
@@ -219,6 +219,15 @@ TEST(Eigenvalues, InvariantSpacesAndWholeSpectra)
             check(finite_elements(2, 2), {.which = which, .k0 = 4, .method = method});
             check(gradient(2, 2), {.which = which, .k0 = 4, .method = method, .side = 'L'});
         }
+}
+
+// The run that bounds the spectrum loses its orthogonality before it has met the smallest value.
+TEST(Eigenvalues, SmallestSingularValueOfASmallGradedMatrix)
+{
+    std::vector<double> values{0.1};
+    for (double i = 1; i <= 6; ++i) values.push_back(std::pow(30, i / 6));
+    for (const i64 k0 : {1, 3})
+        check(diagonal(values), {.k0 = k0, .method = VOK_EV_FEAST, .side = 'R', .single = true});
 }
 
 TEST(Eigenvalues, AnyScale)

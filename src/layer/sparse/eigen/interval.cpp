@@ -38,9 +38,11 @@ bool is_near(i64 count, i64 target, bool pencil)
 template <class T> Interval<T> bounds_of(Operator<T>& op)
 {
     Basis<T> basis(op, std::min(op.order(), most_bounding_steps), false, Random::normal());
+    // A run through the whole space ends without residuals, which is true only of an orthogonal basis.
+    const bool with_pass = basis.h.order() == op.order();
     i64 steps = 0;
     for (bool goes_on = true; goes_on && steps < basis.h.order(); ++steps)
-        goes_on = op.is_pencil() ? basis.arnoldi_step(steps) : basis.lanczos_step(steps, steps > 0, false);
+        goes_on = op.is_pencil() ? basis.arnoldi_step(steps) : basis.lanczos_step(steps, steps > 0, with_pass);
     if (op.is_pencil()) {
         const Array<T> values = basis.h.hessenberg_values(steps);
         require(!values.empty());
