@@ -229,16 +229,8 @@ template <class T, class I> void solve(i64 columns, bool swaps, VOK_LONG_LIST(RE
     *error = 0;
     if (*n < 1 || columns < 1) return;
     const Kind kind = solver::kind_of_words(*unsymmetric, *factor_mode, *sign == 1 ? 1 : -1, *pivot_mode);
-    Structure<I> structure{*n,
-                           *supernodes,
-                           sn_first,
-                           row_ptr,
-                           rows,
-                           l_ptr,
-                           kind.has_upper() ? u_ptr : nullptr,
-                           std::max<i64>(*block, 1),
-                           vb_row,
-                           vb_val};
+    Structure<I> structure =
+        solver::structure_of(kind, *n, *supernodes, sn_first, row_ptr, rows, l_ptr, u_ptr, *block, vb_row, vb_val);
     solver::Plan plan = solver::Plan::whole(kind, solver::operation_of_word(*operation), *steps, *supernodes);
     if (!swaps) plan.swap_first = plan.swap_back = {};
     const i32 status = status_of_failures([&] {

@@ -7,6 +7,16 @@
 
 namespace vok::solver {
 
+// Callers pass a `u_ptr` for kinds without U too, and may give a block below 1 for single rows.
+template <class I>
+Structure<I> structure_of(const Kind& kind, i64 nodes, i64 supernodes, const I* sn_first, const i64* row_ptr,
+                          const I* rows, const i64* l_ptr, const i64* u_ptr, i64 block, const i64* vb_row,
+                          const i64* vb_val)
+{
+    if (!kind.has_upper()) u_ptr = nullptr;
+    return {nodes, supernodes, sn_first, row_ptr, rows, l_ptr, u_ptr, std::max<i64>(block, 1), vb_row, vb_val};
+}
+
 // All families of drivers have these parameters, under the same names and in different places.
 #define VOK_FACTOR_JOB                                                                                              \
     in(I, n), in(I, supernodes), in(I, sn_first), in(int64_t, row_ptr), in(I, rows), in(int64_t, l_ptr),            \
@@ -22,16 +32,8 @@ template <class T, class I, class R = Real<T>>
 Factorization<T, I> factorization_of(VOK_LONG_LIST(REFERENCES, VOK_FACTOR_JOB))
 {
     const Kind kind = kind_of_words(*unsymmetric, *factor_mode, *sign, *pivot_mode);
-    const Structure<I> structure{*n,
-                                 *supernodes,
-                                 sn_first,
-                                 row_ptr,
-                                 rows,
-                                 l_ptr,
-                                 kind.has_upper() ? u_ptr : nullptr,
-                                 std::max<i64>(*block, 1),
-                                 vb_row,
-                                 vb_val};
+    const Structure<I> structure =
+        structure_of(kind, *n, *supernodes, sn_first, row_ptr, rows, l_ptr, u_ptr, *block, vb_row, vb_val);
     const bool by_rows = *supernodes > 0 && done[0] != 0 && (kind.has_upper() || !structure.variable());
     return {.factor = {kind, structure, l_val, u_val, piv, piv2},
             .links = {link_start, link_source, link_rows, link_count},
