@@ -38,6 +38,12 @@ constexpr Slot<void(const void* in, void* out, i32 count, i32 type, i32 operatio
 constexpr Slot<void(const void* in, void* out, i32 count, i32 type, i32 operation, i64 comm)> all_reduce{3};
 constexpr Slot<void(const void*in, i32 count, i32 type, void*out, i32 out_count, i32 out_type, i64 comm)> all_gather{1},
     all_to_all{4};
+constexpr Slot<void(const void* in, i32 count, i32 type, void* out, const i32* counts, const i32* places, i32 out_type,
+                    i32 root, i64 comm)>
+    gather{23};
+constexpr Slot<void(const void* in, const i32* counts, const i32* places, i32 type, void* out, i32 count, i32 out_type,
+                    i32 root, i64 comm)>
+    scatter{42};
 
 constexpr Slot<void(const void* data, i32 count, i32 type, i32 to, i32 tag, i64 comm)> send{43};
 constexpr Slot<void(void* data, i32 count, i32 type, i32 from, i32 tag, i64 comm, void* status)> receive{39};

@@ -2,6 +2,7 @@
 #include <mpi.h>
 
 #include <chrono>
+#include <numeric>
 #include <thread>
 
 #include "common/mpi_table.hpp"
@@ -111,6 +112,29 @@ void fill_collectives(vok_mpi_wrapper* table)
     });
 }
 
+// What a rank moves in a gather or a scatter: the root all parts.
+i32 moved(i32 own, const i32* counts, i32 root, i64 comm)
+{
+    int rank, size;
+    MPI_Comm_rank(comm_of(comm), &rank);
+    MPI_Comm_size(comm_of(comm), &size);
+    return rank == root ? std::reduce(counts, counts + size) : own;
+}
+
+void fill_uneven_collectives(vok_mpi_wrapper* table)
+{
+    gather.fill(table, [](const void* in, i32 count, i32 type, void* out, const i32* counts, const i32* places,
+                          i32 out_type, i32 root, i64 comm) {
+        run(moved(count, counts, root, comm), type, MPI_Igatherv, in, count, type_of(type), out, counts, places,
+            type_of(out_type), root, comm_of(comm));
+    });
+    scatter.fill(table, [](const void* in, const i32* counts, const i32* places, i32 type, void* out, i32 count,
+                           i32 out_type, i32 root, i64 comm) {
+        run(moved(count, counts, root, comm), type, MPI_Iscatterv, in, counts, places, type_of(type), out, count,
+            type_of(out_type), root, comm_of(comm));
+    });
+}
+
 void fill_messages(vok_mpi_wrapper* table)
 {
     send.fill(table, [](const void* data, i32 count, i32 type, i32 to, i32 tag, i64 comm) {
@@ -138,5 +162,6 @@ extern "C" void vok_mpi_fill_wrappers(vok_mpi_wrapper* table)
 {
     vok::mpi::fill_communicators(table);
     vok::mpi::fill_collectives(table);
+    vok::mpi::fill_uneven_collectives(table);
     vok::mpi::fill_messages(table);
 }

@@ -23,21 +23,52 @@ TEST(Communicator, AllHearOfTheFirstFailure)
     EXPECT_EQ(values, Array<double>(5, 1.5));
 }
 
-TEST(Communicator, PartsOfUnequalLengthArrive)
-{
+// Whole, and in pieces that end within the parts.
+struct Messages : testing::TestWithParam<i64> {
+    void SetUp() override { cluster::longest_message = GetParam(); }
+    void TearDown() override { cluster::longest_message = usual; }
+
+    const i64 usual = cluster::longest_message;
     const Communicator ranks = Communicator::of_handle(world());
     const i64 unit = 30000, own = own_rank();  // long enough for sends to wait for their receivers
+};
+INSTANTIATE_TEST_SUITE_P(Pieces, Messages, testing::Values(cluster::longest_message, 100'000));
+
+std::vector<i64> counting(i64 first, i64 count)
+{
+    std::vector<i64> numbers(count);
+    return std::iota(numbers.begin(), numbers.end(), first), numbers;
+}
+
+TEST_P(Messages, PartsOfUnequalLengthArrive)
+{
     std::vector<i64> start(1, 0), in_start(1, 0);
     for (i64 r = 0; r < rank_count(); ++r)
         start.push_back(start.back() + r * unit), in_start.push_back((r + 1) * own * unit);
-    std::vector<i64> all(start.back()), part(own * unit), back(start.back()), in(in_start.back());
-    std::iota(all.begin(), all.end(), 0);
-    std::iota(part.begin(), part.end(), start[own]);
+    const std::vector<i64> all = counting(0, start.back()), part = counting(start[own], own * unit);
 
-    ranks.gather(part.data(), own * unit, back.data(), start.data());
-    EXPECT_TRUE(own != 0 || back == all);
+    for (const int root : {0, rank_count() / 2}) {
+        std::vector<i64> gathered(own == root ? all.size() : 0), scattered(part.size());
+        ranks.gather(part.data(), own * unit, gathered.data(), root);
+        EXPECT_TRUE(own != root || gathered == all);
+        ranks.scatter(gathered.data(), scattered.data(), own * unit, root);
+        EXPECT_TRUE(scattered == part);
+    }
+    std::vector<i64> in(in_start.back());
     ranks.all_to_all(all.data(), start.data(), in.data(), in_start.data());
     for (i64 r = 0; r < rank_count(); ++r) EXPECT_TRUE(std::equal(part.begin(), part.end(), in.begin() + in_start[r]));
+}
+
+TEST_P(Messages, AreSummedAndBroadcast)
+{
+    const int last = rank_count() - 1;
+    std::vector<i64> at_last = counting(own, unit), everywhere = at_last, sums(unit);
+    for (i64 i = 0; i < unit; ++i) sums[i] = rank_count() * i + rank_count() * last / 2;
+    ranks.sum_at(last, at_last.data(), unit);
+    EXPECT_TRUE(at_last == (own == last ? sums : counting(own, unit)));
+    ranks.broadcast(at_last.data(), unit, last);
+    ranks.sum_everywhere(everywhere.data(), unit);
+    EXPECT_TRUE(at_last == sums && everywhere == sums);
 }
 
 TEST(Communicator, GroupsSumOnTheirOwn)

@@ -1,5 +1,6 @@
 // Ranges that follow each other in rank order are gathered as they are. Any others are first summed by all ranks, each
-// taking one chunk of rows, so that the root receives every entry once.
+// taking one chunk of rows, so that the root receives every entry once. Copies of the whole matrix are summed in
+// stages, as they arrive; of other ranges, all slices of a chunk are collected and then merged row by row.
 #include "layer/cluster_solver/assembly.hpp"
 
 #include <limits>
@@ -37,31 +38,32 @@ template <class T, class I> struct Chunk {
     }
 };
 
-// The sum of two terms, of which the first has all the rows of the second. Its columns ascend.
-template <class T, class I> Chunk<T, I> sum_of(const SomeRows<T, I>& a, const SomeRows<T, I>& b)
+// The sum of terms that lie within `rows`, laid out like `model`. Its columns ascend.
+template <class T, class I> Chunk<T, I> sum_of(const Array<Chunk<T, I>>& terms, Range rows, const SomeRows<T, I>& model)
 {
-    const i64 most = a.entries_in(a.rows) + b.entries_in(b.rows), size = a.entry_size;
+    const i64 size = model.entry_size;
+    i64 most = 0;
+    for (const Chunk<T, I>& term : terms) most += std::ssize(term.column);
     require_countable<I>(most);
-    Chunk<T, I> sum{a.rows, Array<I>(1, I(a.base)), {}, {}};
+    Chunk<T, I> sum{rows, Array<I>(1, I(model.base)), {}, {}};
     sum.column.reserve(most), sum.values.reserve(most * size);
-    Array<std::tuple<I, bool, i64>> entries;  // column, whether it is b's, place
-    for (i64 row = a.rows.first; row < a.rows.end; ++row) {
+    Array<std::tuple<I, i32, i64>> entries;  // column, term, place
+    for (i64 row = rows.first; row < rows.end; ++row) {
         entries.clear();
-        for (const SomeRows<T, I>* term : {&a, &b})
-            if (term->rows.contains(row))
-                for (i64 p = term->first(row); p < term->first(row + 1); ++p)
-                    entries.emplace_back(term->column[p], term == &b, p);
+        for (i32 t = 0; t < std::ssize(terms); ++t)
+            if (const SomeRows<T, I> term = terms[t].like(model); term.rows.contains(row))
+                for (i64 p = term.first(row); p < term.first(row + 1); ++p) entries.emplace_back(term.column[p], t, p);
         std::ranges::sort(entries);
         for (size_t e = 0; e < entries.size(); ++e) {
-            const auto [column, of_b, place] = entries[e];
+            const auto [column, term, place] = entries[e];
             if (e == 0 || column != sum.column.back()) {
                 sum.column.push_back(column);
                 sum.values.insert(sum.values.end(), size, T(0));
             }
-            const T* const values = (of_b ? b : a).values + place * size;
+            const T* const values = terms[term].values.data() + place * size;
             std::transform(values, values + size, sum.values.end() - size, sum.values.end() - size, std::plus());
         }
-        sum.start.push_back(I(a.base + std::ssize(sum.column)));
+        sum.start.push_back(I(model.base + std::ssize(sum.column)));
     }
     return sum;
 }
@@ -82,8 +84,9 @@ public:
         });
         ranks_.all_gather(own_.rows, ranges_.data());
         if (ranges_are_in_order()) return bound_as_given(), gather(own_);
-        are_copies() ? bound_by_entries() : bound_evenly();
-        return gather(sum_own_chunk().like(own_));
+        const bool copies = are_copies();
+        copies ? bound_by_entries() : bound_evenly();
+        return gather(sum_own_chunk(copies).like(own_));
     }
 
 private:
@@ -120,18 +123,24 @@ private:
 
     Range chunk_of(i32 rank) const { return {bounds_[rank], bounds_[rank + 1]}; }
 
-    // In each stage, a rank gets its chunk from one other and adds it to what it has.
-    Chunk<T, I> sum_own_chunk() const
+    // In each stage, a rank gets its chunk from one other.
+    Chunk<T, I> sum_own_chunk(bool in_each_stage) const
     {
-        Chunk<T, I> sum{chunk_of(ranks_.rank()), {}, {}, {}};
-        ranks_.together([&] { sum.start.assign(sum.rows.size() + 1, I(own_.base)); });
+        const Range rows = chunk_of(ranks_.rank());
+        Array<Chunk<T, I>> terms;
+        i32 stages_left = ranks_.size();
         ranks_.for_partners([&](i32 to, i32 from) {
-            const Chunk<T, I> term = exchange(own_.rows.within(chunk_of(to)), to, ranges_[from].within(sum.rows), from);
+            Chunk<T, I> term = exchange(own_.rows.within(chunk_of(to)), to, ranges_[from].within(rows), from);
+            const bool sums = --stages_left == 0 || (in_each_stage && !terms.empty());
             ranks_.together([&] {
-                if (!term.rows.empty()) sum = sum_of(sum.like(own_), term.like(own_));
+                if (!term.rows.empty()) terms.push_back(std::move(term));
+                if (!sums) return;
+                Chunk<T, I> sum = sum_of(terms, rows, own_);
+                terms.clear();
+                terms.push_back(std::move(sum));
             });
         });
-        return sum;
+        return std::move(terms[0]);
     }
 
     Chunk<T, I> exchange(Range out, i32 to, Range in, i32 from) const
@@ -165,11 +174,10 @@ private:
             require_countable<I>(total);
             if (ranks_.is_root()) whole = {obtain<I>(n_ + 1), obtain<I>(total), obtain<T>(total * size)};
         });
-        ranks_.gather(part.start, part.rows.size(), whole.start.data(), bounds_.data());
-        ranks_.gather(part.column, entries, whole.column.data(), entry_bounds_.data());
+        ranks_.gather(part.start, part.rows.size(), whole.start.data());
+        ranks_.gather(part.column, entries, whole.column.data());
         if (ranks_.is_root()) count_from_one(whole);
-        for (i64& bound : entry_bounds_) bound *= size;
-        ranks_.gather(part.values, entries * size, whole.values.data(), entry_bounds_.data());
+        ranks_.gather(part.values, entries * size, whole.values.data());
         if (ranks_.is_root() && part.base == 0 && size > 1) transpose_blocks(whole.values.data(), total);
         return whole;
     }

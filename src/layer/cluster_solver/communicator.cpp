@@ -1,6 +1,7 @@
 #include "layer/cluster_solver/communicator.hpp"
 
 #include <cstring>
+#include <numeric>
 #include <stdexcept>
 
 #include "core/solver/handle.hpp"
@@ -9,9 +10,6 @@ namespace vok::cluster {
 namespace {
 
 namespace status = solver::status;
-
-// MPI counts in 32 bits.
-constexpr i64 longest_message = i64(1) << 30;
 
 // Our communicators carry no messages but ours, and these are received in their order.
 constexpr i32 tag = 0;
@@ -116,6 +114,32 @@ void Communicator::each(decltype(mpi::all_gather) slot, const void* out, void* i
 {
     if (size_ == 1) return void(std::memmove(in, out, bytes));
     call(slot)(out, i32(bytes), mpi::code::byte, in, i32(bytes), mpi::code::byte, word_);
+}
+
+// Places have 32 bits too: so each call serves one piece of `all`, with what the ranks have of it.
+void Communicator::move_parts(bool to_root, void* own, i64 bytes, void* all, i32 root) const
+{
+    Array<i64> start;
+    Array<i32> counts, places;
+    together([&] { start.resize(size_ + 1, 0), counts.resize(size_), places.resize(size_); });
+    all_gather(bytes, start.data() + 1);
+    std::partial_sum(start.begin(), start.end(), start.begin());
+    if (char* const place = rank_ == root ? static_cast<char*>(all) + start[root] : nullptr;
+        place && place != own && bytes > 0)
+        std::memmove(to_root ? place : own, to_root ? own : place, bytes);
+
+    for (i64 first = 0; size_ > 1 && first < start.back(); first += longest_message) {
+        const auto place_of = [&](i32 rank) { return i32(std::clamp<i64>(start[rank] - first, 0, longest_message)); };
+        for (i32 r = 0; r < size_; ++r)
+            places[r] = place_of(r), counts[r] = r == root ? 0 : place_of(r + 1) - places[r];
+        const i32 count = counts[rank_], byte = mpi::code::byte;
+        char* const part = count > 0 ? static_cast<char*>(own) + (first + places[rank_] - start[rank_]) : nullptr;
+        char* const piece = rank_ == root ? static_cast<char*>(all) + first : nullptr;
+        if (to_root)
+            call(mpi::gather)(part, count, byte, piece, counts.data(), places.data(), byte, root, word_);
+        else
+            call(mpi::scatter)(piece, counts.data(), places.data(), byte, part, count, byte, root, word_);
+    }
 }
 
 void Communicator::send_bytes(const void* data, i64 bytes, i32 to) const

@@ -1,5 +1,5 @@
 // The ranks that share a problem, and the messages between them. Counts are 64-bit; what is only moved may be of any
-// plain type. Only the thread that called the library may call these, and none of them allocates.
+// plain type. Only the thread that called the library may call these. None throws unless it says so.
 //
 // One rule keeps ranks from waiting for each other for ever: whatever can fail on one rank, every allocation above
 // all, runs inside together(), and all ranks leave by the same exception.
@@ -12,6 +12,9 @@
 #include "common/mpi_table.hpp"
 
 namespace vok::cluster {
+
+// In bytes. MPI counts in 32 bits, so longer messages go in pieces. Tests lower it.
+inline i64 longest_message = i64(1) << 30;
 
 // Thrown on all ranks of a communicator at the same place.
 struct Failure {
@@ -112,13 +115,17 @@ public:
         for (i32 step = 0; step < size_; ++step) visit((rank_ + step) % size_, (rank_ + size_ - step) % size_);
     }
 
-    // In these two, the part of rank r lies from start[r] to start[r + 1] - 1. `all` and `start` are the root's.
-    template <class X> void gather(const X* own, i64 count, X* all, const i64* start, i32 root = 0) const
+    // In the root's `all`, the parts of the ranks follow each other; its own may be in its place already. These two may
+    // throw a Failure.
+    template <class X> void gather(const X* own, i64 count, X* all, i32 root = 0) const
     {
-        if (rank_ != root) return send(own, count, root);
-        for (i32 r = 0; r < size_; ++r)
-            exchange(own, r == root ? count : 0, r, all + start[r], start[r + 1] - start[r], r);
+        move_parts(true, const_cast<X*>(own), count * sizeof(X), all, root);
     }
+    template <class X> void scatter(const X* all, X* own, i64 count, i32 root = 0) const
+    {
+        move_parts(false, own, count * sizeof(X), const_cast<X*>(all), root);
+    }
+    // The part of rank r lies from start[r] to start[r + 1] - 1.
     template <class X> void all_to_all(const X* out, const i64* out_start, X* in, const i64* in_start) const
     {
         for_partners([&](i32 to, i32 from) {
@@ -150,6 +157,7 @@ private:
     void broadcast_bytes(void* data, i64 bytes, i32 root) const;
     void reduce(void* data, i64 count, i64 size, i32 type, i32 operation, i32 root) const;
     void each(decltype(mpi::all_gather) slot, const void* out, void* in, i64 bytes) const;
+    void move_parts(bool to_root, void* own, i64 bytes, void* all, i32 root) const;
     void send_bytes(const void* data, i64 bytes, i32 to) const;
     void receive_bytes(void* data, i64 bytes, i32 from) const;
     void exchange_bytes(const void* out, i64 out_bytes, i32 to, void* in, i64 in_bytes, i32 from) const;

@@ -16,16 +16,17 @@ public:
         if (type % 2 == 0) form_.kind = is_complex<T> && type != 6 ? spblas::Kind::hermitian : spblas::Kind::symmetric;
     }
 
+    // May throw a Failure.
     void multiply(i64 columns, T* x, T* y) const
     {
         if (n_ > 0 && columns > 0) columns == 1 ? share_rows(x, y) : deal_columns(columns, x, y);
     }
 
 private:
-    solver::Range rows_of(i32 rank) const
+    solver::Range own_rows() const
     {
-        return {first_row_of_share(n_, a_.starts, rank, ranks_.size()),
-                first_row_of_share(n_, a_.starts, rank + 1, ranks_.size())};
+        return {first_row_of_share(n_, a_.starts, ranks_.rank(), ranks_.size()),
+                first_row_of_share(n_, a_.starts, ranks_.rank() + 1, ranks_.size())};
     }
 
     void multiply_stored(solver::Range rows, const T* x, T* y) const
@@ -37,13 +38,11 @@ private:
 
     void share_rows(T* x, T* y) const
     {
-        const solver::Range own = rows_of(ranks_.rank());
+        const solver::Range own = own_rows();
         ranks_.broadcast(x, n_);
         if (form_.kind == spblas::Kind::general) {
             multiply_stored(own, x, y);
-            if (!ranks_.is_root()) return ranks_.send(y, own.size(), 0);
-            for (i32 r = 1; r < ranks_.size(); ++r) ranks_.receive(y + rows_of(r).first, rows_of(r).size(), r);
-            return;
+            return ranks_.gather(y, own.size(), y);
         }
         std::fill_n(y, n_, T(0));
         multiply_stored(own, x, y + own.first);
@@ -59,21 +58,15 @@ private:
     // Equal runs of columns for all ranks, then one more each from rank 1 on; the root's stay where they are.
     void deal_columns(i64 columns, T* x, T* y) const
     {
-        const i64 each = std::max<i64>(columns / ranks_.size(), 1), in_runs = each * ranks_.size();
-        const auto move = [&](T* vectors, bool to_root) {
-            i64 own = 0;
-            for (i64 c = 0; c < columns; ++c) {
-                const i32 owner = i32(c < in_runs ? c / each : c - in_runs + 1);
-                if (owner != 0 && ranks_.is_root())
-                    to_root ? ranks_.receive(vectors + c * n_, n_, owner) : ranks_.send(vectors + c * n_, n_, owner);
-                else if (owner != 0 && owner == ranks_.rank())
-                    to_root ? ranks_.send(vectors + own * n_, n_, 0) : ranks_.receive(vectors + own * n_, n_, 0);
-                own += owner == ranks_.rank();
-            }
-            return own;
-        };
-        if (const i64 own = move(x, false)) spblas::multiply(a_, form_, false, own, T(1), x, n_, T(0), y, n_);
-        move(y, true);
+        const i64 rank = ranks_.rank(), each = std::max<i64>(columns / ranks_.size(), 1);
+        const i64 in_runs = std::min(each * ranks_.size(), columns);
+        const i64 run = rank * each < in_runs ? each : 0, more = rank > 0 && rank <= columns - in_runs;
+        const i64 rest = (ranks_.is_root() ? in_runs : run) * n_;
+        ranks_.scatter(x, x, run * n_);
+        ranks_.scatter(x + rest, x + rest, more * n_);
+        if (run > 0) spblas::multiply(a_, form_, false, run + more, T(1), x, n_, T(0), y, n_);
+        ranks_.gather(y, run * n_, y);
+        ranks_.gather(y + rest, more * n_, y + rest);
     }
 
     const Communicator& ranks_;
