@@ -29,7 +29,7 @@ TEST_P(ClusterEntry, SolvesAllTypesAndOperations)
             for (const int operation : {0, 1, 2}) {
                 SCOPED_TRACE(testing::Message()
                              << "type " << type << ", single " << single << ", operation " << operation);
-                const System system(a, (operation + turn) % 2 ? 1 : 3, operation);
+                const System system(a, std::array{1, 6, 17}[(operation + turn) % 3], operation);
                 c.iparm[11] = operation;
                 c.pass(system.b);
                 EXPECT_EQ(c.call(33), 0);
@@ -107,6 +107,19 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     EXPECT_GT(c.iparm[6], 1);
     EXPECT_LT(std::bit_cast<float>(int32_t(c.iparm[25])), 1e-15);
     EXPECT_TRUE(same_everywhere(c.iparm[6]));
+
+    // A first column that is huge and needs no refinement, or is spoilt, doesn't keep the second from its own.
+    for (const double factor : {1e20, double(NAN)}) {
+        System system(a, 2);
+        for (i64 i = 0; i < a.n(); ++i) system.b[i] *= i < 144 ? factor : 0;
+        c.pass(system.b), c.iparm[8] = 14, c.iparm[25] = -1;
+        EXPECT_EQ(c.call(33), 0);
+        std::copy_n(system.x.begin(), a.n(), c.x.begin());
+        EXPECT_LE(c.distance_from(system.x), 1e-12) << factor;
+        EXPECT_LT(c.iparm[6], 9);
+        const float error = std::bit_cast<float>(int32_t(c.iparm[25]));
+        EXPECT_TRUE(std::isnan(factor) ? std::isnan(error) : error <= 1e-14) << error;
+    }
 }
 
 TEST_P(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
@@ -179,7 +192,7 @@ TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)
     const System system(grid_matrix(11, 8, 8), 2);
     for (const int rank : {0, rank_count() - 1}) {
         Caller c;
-        c.cut = Cut::overlapping, c.iparm[39] = 2;
+        c.cut = Cut::overlapping, c.iparm[39] = 2, c.iparm[25] = -1;
         c.pass(system.a), c.pass(system.b);
         for (const i64 phase : {11, 22, 33}) EXPECT_GT(starve(rank, [&] { return c.call(phase); }), 0) << phase;
         EXPECT_LE(c.distance_from(system.x), allowed_distance(c));

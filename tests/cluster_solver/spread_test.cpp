@@ -294,6 +294,14 @@ TEST(SpreadSteps, RunOneByOne)
         auto& iparm = path.whole.iparm;
         iparm[7] = -1;
         EXPECT_EQ(vok_cpds_refinement_cmplx(handle), -4);
+        iparm[7] = 0, iparm[25] = -1;
+        EXPECT_EQ(vok_cpds_refinement_cmplx(handle), 0);
+        const Numbers half_product = system.a.times(x);
+        double squares = 0, of_first_b = 0;
+        for (size_t i = 0; i < b.size(); ++i) squares += std::norm(2.0 * half_product[i] - b[i]);
+        for (i64 i = 0; i < c.n; ++i) of_first_b += std::norm(b[i]);
+        const double estimate = std::sqrt(squares / double(b.size()) / of_first_b);
+        EXPECT_NEAR(own_rank() == 0 ? std::bit_cast<float>(i32(iparm[25])) / estimate : 1, 1, 1e-6);
         iparm[7] = 9, iparm[8] = 12, iparm[25] = -1;
         EXPECT_EQ(vok_cpds_refinement_cmplx(handle), 0);
         EXPECT_LE(own_rank() == 0 ? largest_difference(x, system.x) : 0, 1e-12);

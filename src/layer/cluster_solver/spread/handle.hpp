@@ -19,6 +19,9 @@ namespace status = solver::status;
 // The steps of the analysis, in their order. Each needs those before it, and voids those behind it.
 enum class Step { rows, graph, blocks, order, tree, column_counts, structure, update_counts, links, held_rows, maps };
 
+// What a refinement takes for the error: the norm of the residuals, or, as the entry promises, that of the worst row.
+enum class Measure { norm, rows };
+
 template <class I> class SpreadHandle : public Path<I> {
 public:
     solver::Handle<I> whole;  // the parameters of the last call, the memory account, the graph and the structure
@@ -133,7 +136,7 @@ public:
     void sweep_one() { sweep(std::min<i64>(nrhs, 1)); }
     void sweep_all() { sweep(nrhs); }
     void permute_solutions();
-    void refine();
+    void refine() { refine_by(Measure::norm); }
 
 private:
     void drop_factors() override { slots.clear(); }
@@ -153,8 +156,7 @@ private:
     void require_vectors(bool in_work);
     void sweep(i64 columns);
     void sweep(const solver::Plan& plan, T* vectors, i64 columns);
-    void residual(T* r, T* room);
-    double componentwise_error();
+    void refine_by(Measure measure);
 };
 
 }  // namespace vok::cluster

@@ -4,13 +4,10 @@
 #include "layer/cluster_solver/spread/handle.hpp"
 #include "layer/cluster_solver/vectors.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
-#include "layer/solver/solve/residual.hpp"
+#include "layer/solver/solve/refinement.hpp"
 
 namespace vok::cluster {
 namespace {
-
-// A step of the refinement has to bring the error below this share of the one before.
-constexpr double least_gain = 0.9;
 
 constexpr i32 negative_step_limit = -4;
 
@@ -21,21 +18,101 @@ template <class T> long double norm_of(const T* values, i64 count)
     return std::sqrt(sum);
 }
 
-// The root's y becomes the sum of the products of all ranks' rows with its x, which the others get.
-template <class T, class I>
-void multiply(const Communicator& ranks, const solver::SystemMatrix<T, I>& a, i64 columns, T* x, T* y)
-{
-    ranks.broadcast(x, a.order() * columns);
-    ranks.together([&] { a.multiply(columns, x, y); });
-    ranks.sum_at(0, y, a.order() * columns);
-}
+// How well the root's solutions fit, with the rows of the matrix spread over the ranks.
+template <class T, class I> class Residuals {
+public:
+    Residuals(SpreadPath<T, I>& path, const Array<T>& values, Measure measure)
+        : path_(path), values_(values), n_(path.whole.symbolic.order()), by_rows_(measure == Measure::rows)
+    {
+        const Team team = path.team();
+        r_ = team.obtain<T>(n_ * path.nrhs);
+        if (by_rows_) {
+            moduli_ = team.obtain<R>(std::ssize(values));
+            x_moduli_ = team.obtain<R>(std::ssize(r_)), bound_ = team.obtain<R>(std::ssize(r_));
+            take_moduli(values.data(), moduli_);
+        }
+        const long double size_of_b = path.ranks.is_root() && !r_.empty() ? norm_of(path.b, n_) : 0;
+        unit_ = std::sqrt(std::max<long double>(r_.size(), 1)) * (std::isnormal(size_of_b) ? size_of_b : 1);
+    }
 
-template <class T, class I, class V>
-solver::SystemMatrix<V, I> own_rows(const SpreadPath<T, I>& path, const Array<V>& values)
-{
-    const solver::Pattern<I> a = path.rows.pattern();
-    return {path.whole.matrix_type, operation_of(path.whole), a.n, path.block(), a.start, a.column, values.data(), 0};
-}
+    // The same on all ranks. Its residual is the root mean square, over the norm of the first right-hand side; so is
+    // its error, unless that is measured by rows. `room` is where the ranks other than the root keep x.
+    solver::Fit fit(T* room)
+    {
+        const bool root = path_.ranks.is_root();
+        T* const x = root ? path_.x : room;
+        path_.ranks.broadcast(x, std::ssize(r_));
+        multiply(values_, x, r_);
+        if (by_rows_) take_moduli(x, x_moduli_), multiply(moduli_, x_moduli_.data(), bound_);
+        solver::Fit fit;
+        if (root) {
+            fit.residual = double(subtract_right_sides() / unit_);
+            fit.error = by_rows_ ? worst_row() : fit.residual;
+        }
+        spoilt_ = path_.ranks.broadcast_value(spoilt_);
+        return path_.ranks.broadcast_value(fit);
+    }
+
+    // op(A) x - b of the last fit, on the root.
+    const T* data() const { return r_.data(); }
+    // A column whose residual isn't finite counts as solved, so that it doesn't keep the others from their corrections.
+    bool has_spoilt_column() const { return spoilt_; }
+
+private:
+    using R = Real<T>;
+
+    static void take_moduli(const T* values, Array<R>& moduli)
+    {
+        std::transform(values, values + moduli.size(), moduli.begin(), [](T value) { return std::abs(value); });
+    }
+
+    // The root's y becomes the sum of the products of all ranks' rows, with these values, and x.
+    template <class V> void multiply(const Array<V>& values, const V* x, Array<V>& y) const
+    {
+        const solver::Pattern<I> a = path_.rows.pattern();
+        const solver::SystemMatrix<V, I> own{path_.whole.matrix_type,
+                                             operation_of(path_.whole),
+                                             a.n,
+                                             path_.block(),
+                                             a.start,
+                                             a.column,
+                                             values.data(),
+                                             0};
+        path_.ranks.together([&] { own.multiply(path_.nrhs, x, y.data()); });
+        path_.ranks.sum_at(0, y.data(), std::ssize(y));
+    }
+
+    // Returns the norm of what is left.
+    long double subtract_right_sides()
+    {
+        long double all = 0;
+        for (i64 first = 0; first < std::ssize(r_); first += n_) {
+            for (i64 i = first; i < first + n_; ++i) r_[i] -= path_.b[i];
+            if (const long double norm = norm_of(&r_[first], n_); std::isfinite(norm))
+                all = std::hypot(all, norm);
+            else
+                spoilt_ = true, std::fill_n(&r_[first], n_, T(0));
+        }
+        return all;
+    }
+
+    R worst_row() const
+    {
+        R error = 0;
+        for (i64 i = 0; i < std::ssize(r_); ++i)
+            if (r_[i] != T(0)) error = solver::worse(error, std::abs(r_[i]) / (bound_[i] + std::abs(path_.b[i])));
+        return error;
+    }
+
+    const SpreadPath<T, I>& path_;
+    const Array<T>& values_;
+    const i64 n_;
+    const bool by_rows_;
+    Tracked<T> r_;
+    Tracked<R> moduli_, x_moduli_, bound_;
+    long double unit_;
+    bool spoilt_ = false;
+};
 
 }  // namespace
 
@@ -65,18 +142,14 @@ template <class T, class I> void SpreadPath<T, I>::solve(const Request<I>& reque
 template <class T, class I> void SpreadPath<T, I>::solve_whole_vectors()
 {
     auto& iparm = this->whole.iparm;
-    const bool tells_error = iparm[parameter::backward_error] < 0;
-    const bool refines =
-        phase == 33 && iparm[parameter::partial] == 0 && (iparm[parameter::most_steps] > 0 || tells_error);
+    const bool refines = phase == 33 && iparm[parameter::partial] == 0 &&
+                         (iparm[parameter::most_steps] > 0 || iparm[parameter::backward_error] < 0);
     const bool over_b_at_last = refines && std::exchange(iparm[parameter::solution_over_b], 0) != 0;
     permute_right_sides();
     nrhs == 1 ? sweep_one() : sweep_all();
     permute_solutions();
     if (!refines) return;
-    // The entry tells the error row by row, as that of the shared-memory solver does.
-    if (tells_error) iparm[parameter::backward_error] = 0;
-    refine();
-    if (tells_error) iparm[parameter::backward_error] = I(solver::error_bits(componentwise_error()));
+    refine_by(Measure::rows);
     if (over_b_at_last && this->ranks.is_root()) std::copy_n(x, work.size(), b);
 }
 
@@ -121,15 +194,7 @@ template <class T, class I> void SpreadPath<T, I>::permute_solutions()
                                  {solution, nrhs, n});
 }
 
-// The root's r becomes op(A) x - b; `room` is where the other ranks keep x.
-template <class T, class I> void SpreadPath<T, I>::residual(T* r, T* room)
-{
-    const bool root = this->ranks.is_root();
-    multiply(this->ranks, own_rows(*this, slot().values), nrhs, root ? x : room, r);
-    for (i64 i = 0, count = this->whole.symbolic.order() * nrhs; root && i < count; ++i) r[i] -= b[i];
-}
-
-template <class T, class I> void SpreadPath<T, I>::refine()
+template <class T, class I> void SpreadPath<T, I>::refine_by(Measure measure)
 {
     require_vectors(false);
     auto& iparm = this->whole.iparm;
@@ -138,52 +203,29 @@ template <class T, class I> void SpreadPath<T, I>::refine()
                                                            : status::ok);
     const solver::Symbolic<I>& symbolic = this->whole.symbolic;
     const i64 n = symbolic.order(), count = this->ranks.is_root() ? n * nrhs : 0;
-    Tracked<T> r = this->team().template obtain<T>(n * nrhs), c = this->team().template obtain<T>(n * nrhs);
-    const long double size_of_b = norm_of(b, count);
-    const auto estimate = [&] {
-        residual(r.data(), c.data());
-        return this->ranks.broadcast_value(float(norm_of(r.data(), count) / (size_of_b > 0 ? size_of_b : 1)));
-    };
+    Residuals<T, I> r(*this, slot().values, measure);
+    Tracked<T> c = this->team().template obtain<T>(n * nrhs);
     const solver::Plan plan =
         solver::Plan::whole(this->whole.kind(), operation_of(this->whole), solver::step::all, symbolic.supernodes);
-    const float tolerance = iparm[parameter::tolerance] ? std::pow(10.0f, -float(iparm[parameter::tolerance])) : 0;
+    const auto rule = solver::StopRule::of(iparm.data(), solver::StopRule::Against::previous_step);
 
     i64 steps = 0;
-    float error = 0;
+    solver::Fit fit;
     bool stopped = false;
-    while (steps < iparm[parameter::most_steps]) {
-        const double before = std::exchange(error, estimate());
-        stopped = (steps++ > 0 && error >= least_gain * before) || !(error > tolerance);
-        if (stopped) break;
+    while (steps < rule.most_steps) {
+        const solver::Fit before = std::exchange(fit, r.fit(c.data()));
+        if ((stopped = rule.stops(steps++, fit, before, {}))) break;
         for (i64 column = 0; column < count; column += n)
-            for (i64 k = 0; k < n; ++k) c[column + k] = r[column + symbolic.perm[k]];
+            for (i64 k = 0; k < n; ++k) c[column + k] = r.data()[column + symbolic.perm[k]];
         sweep(plan, c.data(), nrhs);
         for (i64 column = 0; column < count; column += n)
             for (i64 k = 0; k < n; ++k) x[column + symbolic.perm[k]] -= c[column + k];
     }
-    if (iparm[parameter::backward_error] < 0)
-        iparm[parameter::backward_error] = I(solver::error_bits(stopped ? error : estimate()));
+    if (iparm[parameter::backward_error] < 0) {
+        if (!stopped) fit = r.fit(c.data());
+        iparm[parameter::backward_error] = I(solver::error_bits(r.has_spoilt_column() ? NAN : fit.error));
+    }
     iparm[parameter::steps_taken] = I(steps);
-}
-
-template <class T, class I> double SpreadPath<T, I>::componentwise_error()
-{
-    using R = Real<T>;
-    const Team team = this->team();
-    const i64 size = this->whole.symbolic.order() * nrhs, count = this->ranks.is_root() ? size : 0;
-    Tracked<T> r = team.obtain<T>(size);
-    residual(r.data(), work.data());
-    Tracked<R> moduli = team.obtain<R>(std::ssize(slot().values)), of_x = team.obtain<R>(size),
-               bound = team.obtain<R>(size);
-    const auto modulus = [](T value) { return std::abs(value); };
-    std::ranges::transform(slot().values, moduli.begin(), modulus);
-    std::transform(x, x + count, of_x.begin(), modulus);
-    multiply(this->ranks, own_rows(*this, moduli), nrhs, of_x.data(), bound.data());
-    R error = 0;
-    for (i64 i = 0; i < count; ++i)
-        if (const R divisor = bound[i] + std::abs(b[i]); divisor != 0)
-            error = solver::worse(error, std::abs(r[i]) / divisor);
-    return this->ranks.broadcast_value(error);
 }
 
 #define VOK_COMPILE(T, I)                                     \
@@ -191,7 +233,7 @@ template <class T, class I> double SpreadPath<T, I>::componentwise_error()
     template void SpreadPath<T, I>::permute_right_sides();    \
     template void SpreadPath<T, I>::sweep(i64);               \
     template void SpreadPath<T, I>::permute_solutions();      \
-    template void SpreadPath<T, I>::refine();
+    template void SpreadPath<T, I>::refine_by(Measure);
 VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
 
 }  // namespace vok::cluster
