@@ -135,7 +135,7 @@ struct DriverCaller {
 
     void* replica[64] = {};
     std::vector<T> l_val = {}, u_val = {};
-    std::vector<I> piv = {}, piv2 = {};
+    std::vector<I> piv = {}, piv2 = {}, marks = {};
     I replaced = -1, positive = -1, negative = -1;
 
     ~DriverCaller()
@@ -199,22 +199,23 @@ struct DriverCaller {
             return is_root() ? roots : static_cast<const X*>(replica[word]);
         };
         const I columns = I(x.size() / s.order());
+        marks.assign(supernodes, -9);
         if (!is_root()) std::ranges::fill(x, nan_value<T>());
         I error = 99;
         const auto call = [&](auto driver, auto... more) {
-            return [&, driver, more...](auto... marks) {
+            return [&, driver, more...](auto... for_one) {
                 driver(own((i64*)0, VOK_CPDS_LIST_LAYOUT), &n, 0, &columns, 0, &supernodes,
                        own(s.sn_first, VOK_CPDS_SN_FIRST), own(s.row_ptr, VOK_CPDS_ROW_PTR), own(s.rows, VOK_CPDS_ROWS),
                        own(s.l_ptr, VOK_CPDS_L_PTR), own(l_val.data(), VOK_CPDS_L_VAL), own(s.u_ptr, VOK_CPDS_U_PTR),
                        own(u_val.data(), VOK_CPDS_U_VAL), own(piv.data(), VOK_CPDS_PIV),
-                       own(piv2.data(), VOK_CPDS_PIV2), x.data(), &pivot_mode, marks..., &leaves,
+                       own(piv2.data(), VOK_CPDS_PIV2), x.data(), &pivot_mode, for_one..., &leaves,
                        own(tree.table, VOK_CPDS_TREE), own((I*)0, VOK_CPDS_PARTS), own((I*)0, VOK_CPDS_GROUPS),
                        &unsymmetric, &mode, &sign, &steps, &operation, &block, &error, world(), more...);
             };
         };
         const i64 *vb_val = own(s.vb_val, VOK_CPDS_VB_VAL), *vb_row = own(s.vb_row, VOK_CPDS_VB_ROW);
         if (columns == 1 && s.variable()) call(vok_pds_lp64_slv_omp_vbsr_cmplx, vb_val, nullptr, vb_row)(nullptr);
-        if (columns == 1 && !s.variable()) call(vok_pds_lp64_slv_omp_cmplx)(nullptr);
+        if (columns == 1 && !s.variable()) call(vok_pds_lp64_slv_omp_cmplx)(marks.data());
         if (columns > 1 && s.variable()) call(vok_pds_lp64_slv_omp_nrhs_vbsr_cmplx, vb_val, nullptr, vb_row)();
         if (columns > 1 && !s.variable()) call(vok_pds_lp64_slv_omp_nrhs_cmplx)();
         EXPECT_EQ(error, 0);
@@ -268,6 +269,15 @@ TEST(ClusterDrivers, FactorAndSolveAllStorageForms)
         c.expect_solves(a);
         EXPECT_TRUE(std::abs(recipe.type) != 4 || c.positive + c.negative == p.order);
         EXPECT_TRUE(!is_root() || recipe.type == 4 || std::ranges::count(c.piv, 0) == 0);
+        if (recipe.type == -4) {
+            // Between the steps, one column has its rows in their order, and several have them swapped.
+            const Numbers b = right_sides(a, 2);
+            Numbers one = c.solve({b.begin(), b.begin() + p.order}, 0, 1), several = c.solve(b, 0, 1);
+            several.resize(p.order);
+            EXPECT_TRUE(!is_root() || largest_difference(one, several) > 1e-3);
+            for (Numbers* x : {&one, &several}) std::ranges::sort(*x, {}, [](Number v) { return v.real(); });
+            EXPECT_TRUE(!is_root() || largest_difference(one, several) < 1e-12);
+        }
         if (recipe.type != 4) continue;
         p.set(70, 70, -1), p.make_entries();
         EXPECT_EQ(caller().factorize(), p.perm[70]);
@@ -303,6 +313,22 @@ TEST(ClusterDrivers, FactorAndSolveOnATreeAndKeepTheCopy)
     EXPECT_EQ(c.factorize(), 0);
     EXPECT_EQ(c.replica[VOK_CPDS_ROWS], rows);
     c.expect_solves(doubled);
+
+    // One column goes through the leaves in pairs of supernodes.
+    c.solve(right_sides(doubled), 0);
+    const solver::Structure<i32> structure = symbolic.structure();
+    const i64 first = std::ranges::find_if(c.marks, [](i32 mark) { return mark >= 0; }) - c.marks.begin();
+    const i64 end = std::find(c.marks.begin() + first, c.marks.end(), -1) - c.marks.begin();
+    EXPECT_EQ(std::ranges::count(c.marks, -1), symbolic.supernodes - (end - first));
+    EXPECT_GE(over_ranks(MPI_SUM, end - first), symbolic.tree().top().first);
+    std::vector<i32> expected = c.marks;
+    for (i64 s = first; s < end; ++s) {
+        const i32 beyond = structure.sn_first[std::min(s + 2 - (s - first) % 2, end)];
+        expected[s] = 0;
+        for (i64 place = structure.row_ptr[s + 1] - 1; structure.rows[place - 1] >= beyond; --place)
+            expected[s] = i32(place);
+    }
+    EXPECT_EQ(c.marks, expected);
 }
 
 }  // namespace

@@ -224,7 +224,7 @@ Distribution distribution_of(const Communicator& ranks, i64 supernodes, i64 leav
 
 #define VOK_CLUSTER_SOLVE VOK_CLUSTER_SOLVE_FACTOR, VOK_CLUSTER_SOLVE_TREE, VOK_CLUSTER_SOLVE_BLOCKS
 
-template <class T, class I> void solve(i64 columns, bool swaps, VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_SOLVE))
+template <class T, class I> void solve(i64 columns, bool swaps, I* marks, VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_SOLVE))
 {
     *error = 0;
     if (*n < 1 || columns < 1) return;
@@ -250,14 +250,17 @@ template <class T, class I> void solve(i64 columns, bool swaps, VOK_LONG_LIST(RE
         panels.factor = {
             kind, structure, const_cast<T*>(l_val), const_cast<T*>(u_val), const_cast<I*>(piv), const_cast<I*>(piv2)};
         solve_levels<T, I>(ranks, distribution, {kind, structure, levels, panels}, plan,
-                           {x, columns, structure.order()});
+                           {x, columns, structure.order()}, marks);
+        // Callers count places in the whole list.
+        for (i64 s = 0; marks && !ranks.is_root() && s < *supernodes; ++s)
+            if (marks[s] > 0) marks[s] += I(list_layout[word_of_leaf_start] - 1);
     });
     if (status != 0) *error = no_memory;
 }
 
 template <class T, class I> void slv_omp_nrhs_vbsr(VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_SOLVE))
 {
-    solve<T, I>(*nrhs, false, VOK_LONG_LIST(NAMES, VOK_CLUSTER_SOLVE));
+    solve<T, I>(*nrhs, false, nullptr, VOK_LONG_LIST(NAMES, VOK_CLUSTER_SOLVE));
 }
 
 template <class T, class I>
@@ -273,7 +276,7 @@ template <class T, class I>
 void slv_omp_vbsr(VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_SOLVE_ONE, VOK_CLUSTER_SOLVE_BLOCKS))
 {
     if (marks) std::fill_n(marks, *supernodes, -1);
-    solve<T, I>(std::min<i64>(*nrhs, 1), true, VOK_LONG_LIST(NAMES, VOK_CLUSTER_SOLVE));
+    solve<T, I>(std::min<i64>(*nrhs, 1), true, marks, VOK_LONG_LIST(NAMES, VOK_CLUSTER_SOLVE));
 }
 
 template <class T, class I> void slv_omp(VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_SOLVE_ONE))

@@ -16,8 +16,11 @@ using solver::Vectors;
 // Carries out a plan on the root's x, where it leaves the result. All ranks call it, with the same plan; what the x of
 // the others holds before and after is of no meaning. The swaps between calls are made by the owners, so nobody needs
 // another rank's pivots. May throw a Failure, and then leaves x as it was.
+//
+// One column goes forward through a leaf that a rank has alone in windows of supernodes. For each of them, `splits`
+// gets the place in the rank's lists, from 1, of its first row beyond the window; 0 if there is none.
 template <class T, class I>
 void solve_levels(const Communicator& ranks, const Distribution& distribution, const LocalFactor<T, I>& factor,
-                  const solver::Plan& plan, Vectors<T> x);
+                  const solver::Plan& plan, Vectors<T> x, I* splits = nullptr);
 
 }  // namespace vok::cluster
