@@ -19,7 +19,7 @@ struct Shape {
 constexpr Shape shapes[] = {
     {"one kernel", 37, 9},
     {"slices", 211, 130},
-    {"halves, with slices in them or around them", 515, 130},
+    {"halves on eight threads, slices in tiles on three", 515, 130},
 };
 
 // What a routine must not read is NaN.

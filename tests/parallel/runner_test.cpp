@@ -15,8 +15,10 @@
 #include <functional>
 #include <thread>
 
+#include "core/testing.h"
 #include "layer/blas/threaded.hpp"
 #include "layer/lapack/threaded.hpp"
+#include "layer/parallel/chains.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/wait.hpp"
 #include "layer/service/testing.h"
@@ -97,6 +99,27 @@ TEST_F(Runner, PiecesInOrderMayWaitForEarlierOnes)
     }
 }
 
+TEST_F(Runner, AStepOfAChainBeginsWhenTheOneBeforeIsDone)
+{
+    constexpr i64 count = 3, steps = 6;
+    const auto pieces = [](i64 step) { return 1 + step % 4; };
+    for (const bool memory : {true, false})
+        for (const int arena : {1, 2, 8}) {
+            std::atomic<int> done[count][steps] = {};  // a bit for each piece
+            const auto whole = [&](i64 step) { return (1 << pieces(step)) - 1; };
+            const auto body = [&](i64 chain, i64 step, i64 piece) {
+                EXPECT_TRUE(step == 0 || done[chain][step - 1] == whole(step - 1));
+                if (piece == chain) linger();
+                done[chain][step] += 1 << piece;
+            };
+            vok_core_test_fail_allocations_after(memory ? -1 : 0);
+            tbb::task_arena(arena).execute([&] { run_chains({count, steps, pieces, body}, 8); });
+            vok_core_test_fail_allocations_after(-1);
+            for (const auto& chain : done)
+                for (i64 step = 0; step < steps; ++step) EXPECT_EQ(chain[step], whole(step));
+        }
+}
+
 TEST_F(Runner, NestedRegionsShareTheCap)
 {
     for (const i32 cap : {1, 2, 3})
@@ -172,6 +195,34 @@ TEST_F(Runner, ShortCallsWakeNoWorkersUnlessTheyAddUp)
         EXPECT_EQ(after_pause(1e5), 8);
         vok_serv_cbwr_set(0);
     });
+}
+
+TEST_F(Runner, InStrictModeNeitherTheArenaNorOtherCallsChangeABit)
+{
+    constexpr i64 n = 431;
+    auto a = random_values<double>(n * n);
+    for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))] = n;
+    const double* const x = a.data() + 1;
+    const std::pair<const char*, std::function<void(double*)>> calls[] = {
+        {"gemm", [&](double* c) { threaded::gemm('T', 'N', 21, 30, n * 10, 1.0, x, n * 10, x, n * 10, 1.0, c, n); }},
+        {"gemv", [&](double* c) { threaded::gemv('N', n, n, 1.0, a.data(), n, x, 1, 1.0, c, 1); }},
+        {"trsm", [&](double* c) { threaded::trsm('R', 'U', 'N', 'N', n, n, 0.3, a.data(), n, c, n); }},
+        {"trmm", [&](double* c) { threaded::trmm('L', 'L', 'T', 'N', n, n, 0.3, a.data(), n, c, n); }}};
+    const ThreadCap cap(8);
+    vok_serv_cbwr_set(VOK_CBWR_STRICT);
+    for (const auto& [name, call] : calls) {
+        const auto result = [&](int arena, i64 taken_by_others) {
+            auto c = a;
+            tbb::task_arena(arena).execute([&] {
+                const Crew others(taken_by_others);
+                call(c.data());
+            });
+            return c;
+        };
+        const auto alone = result(8, 1);
+        EXPECT_TRUE(alone == result(8, 7) && alone == result(3, 1) && alone == result(1, 1)) << name;
+    }
+    vok_serv_cbwr_set(0);
 }
 
 // The scheduler lets a second thread into such an arena, under a number that the arena's size doesn't cover.

@@ -8,11 +8,19 @@ namespace vok::blas {
 
 constexpr double spare_tile_work = 30'000'000;
 
+constexpr i64 most_tiles(i64 m, i64 n) { return ceil_div(m, 64) * ceil_div(n, 32); }
+
+// Even beside other calls a large one is cut a little, for threads that fall idle before it is done.
+inline i64 tiles_for(double work, const Crew& crew)
+{
+    return crew.threads() == 1 ? i64(std::clamp(work / spare_tile_work, 1.0, 8.0)) : tiles_for(work, crew.threads());
+}
+
 // Calls compute(rows, columns) for tiles of an m x n matrix, about as many as said. They begin at multiples of
 // height and width.
 template <class Compute> void run_tiles(i64 m, i64 n, i64 tiles, const Compute& compute, i64 height = 8, i64 width = 4)
 {
-    const Grid grid = square_grid(m, n, std::min(ceil_div(m, 64) * ceil_div(n, 32), tiles));
+    const Grid grid = square_grid(m, n, std::min(most_tiles(m, n), tiles));
     run_parallel(grid.rows * grid.columns, [&](i64 piece) {
         const Slice rows = slice_in_units(m, height, grid.rows, piece / grid.columns);
         const Slice columns = slice_in_units(n, width, grid.columns, piece % grid.columns);
@@ -27,9 +35,7 @@ void for_each_tile(i64 m, i64 n, double work, const Compute& compute, i64 height
     if (m < 1 || n < 1) return;
     if (threads_worth(work) == 1) return compute(Slice{0, m}, Slice{0, n});
     const Crew crew = crew_for(work);
-    // Even beside other calls a large one is cut a little, for threads that fall idle before it is done.
-    const i64 few = i64(std::clamp(work / spare_tile_work, 1.0, 8.0));
-    run_tiles(m, n, crew.threads() == 1 ? few : tiles_for(work, crew.threads()), compute, height, width);
+    run_tiles(m, n, tiles_for(work, crew), compute, height, width);
 }
 
 // The work of a product that the core's panel kernels compute in W. They take half the time that the unit

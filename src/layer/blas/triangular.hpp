@@ -1,10 +1,12 @@
-// Triangular solves and products: B is cut along its free dimension, and large triangles into halves
-// that a general product couples.
+// Triangular solves and products: B is cut along its free dimension, and the triangle into blocks that general
+// products couple.
 #pragma once
 
 #include <vok/core_blas.h>
 #include <vok/core_trans.h>
 #include <vok/service.h>
+
+#include <cmath>
 
 #include "common/buffer.hpp"
 #include "common/letters.hpp"
@@ -12,17 +14,19 @@
 #include "common/split.hpp"
 #include "layer/blas/gemm.hpp"
 #include "layer/blas/work.hpp"
+#include "layer/parallel/chains.hpp"
 #include "layer/parallel/crew.hpp"
-#include "layer/parallel/runner.hpp"
 
 namespace vok::blas {
 
-// Smaller triangles are left to the core's kernel.
-constexpr i64 least_to_halve = 512;
-// With fewer right-hand sides for each thread, cutting B alone leaves the threads too little each.
-constexpr i64 few_right_sides = 41;
+// With fewer right-hand sides for each thread, cutting B alone leaves the threads too little each: a triangle of
+// at least this order is halved.
+constexpr i64 few_right_sides = 41, least_to_halve = 512;
 // Slices at least this wide lose no speed by reading all of A, so there can be several for each thread.
 constexpr i64 wide_slice = 256;
+// A slice is worked in tiles, one for each pair of blocks. Finer ones would slow the kernels down.
+constexpr i64 least_block = 64, most_blocks = 8;
+constexpr double least_coupling_work = 450'000;
 
 // The kernel takes so many right-hand sides at a time, and the rest at half the speed.
 constexpr i64 kernel_width = 8;
@@ -70,29 +74,31 @@ template <class T> struct Triangular {
     }
 };
 
-// The halves of a triangle. The block between them adds a multiple of `source` to `target`.
-template <class T> struct Halves {
-    Triangular<T> source, target;
-    const T* between;
+// A triangle in blocks along its diagonal, numbered in the order in which a solve takes them.
+template <class T> struct Blocks {
+    Triangular<T> whole;
+    i64 count;
 
-    explicit Halves(const Triangular<T>& whole) : source(whole), target(whole)
+    Slice at(i64 block) const
     {
-        const i64 order = whole.order(), half = (order / 2 + 7) / 8 * 8;
-        const bool stored_below = is(whole.uplo, 'L');
-        between = whole.a + (stored_below ? half : half * whole.lda);
-        source = whole.block({0, half});
-        target = whole.block({half, order - half});
-        const bool applied_below = stored_below == as_stored(whole.transa);
-        if (applied_below != whole.left()) std::swap(source, target);
+        const bool applied_below = is(whole.uplo, 'L') == as_stored(whole.transa);
+        return slice_in_units(whole.order(), 8, count, applied_below == whole.left() ? block : count - 1 - block);
+    }
+    Triangular<T> diagonal(i64 block) const { return whole.block(at(block)); }
+
+    // B(target) = alpha * A(target, source) * B(source) + beta * B(target), or the same from the right.
+    Product<T> coupling(i64 source, i64 target, T alpha, T beta) const
+    {
+        const Triangular<T> from = diagonal(source);
+        const auto [side, uplo, transa, diag, m, n, a, lda, b, ldb] = diagonal(target);
+        const auto [near, far] = std::minmax({at(source).first, at(target).first});
+        const T* const between = whole.a + (is(uplo, 'L') ? far + near * lda : near + far * lda);
+        if (whole.left()) return {transa, 'N', m, n, from.m, alpha, between, lda, from.b, ldb, beta, b, ldb};
+        return {'N', transa, m, n, from.n, alpha, from.b, ldb, between, lda, beta, b, ldb};
     }
 
-    // target = alpha * between * source + beta * target
-    Product<T> coupling(T alpha, T beta) const
-    {
-        const auto& [side, uplo, transa, diag, m, n, a, lda, b, ldb] = target;
-        if (target.left()) return {transa, 'N', m, n, source.m, alpha, between, lda, source.b, ldb, beta, b, ldb};
-        return {'N', transa, m, n, source.n, alpha, source.b, ldb, between, lda, beta, b, ldb};
-    }
+    // Stage s works on the diagonal block s, and couples block s - 1 with each later one: a tile for each of them.
+    i64 tiles(i64 stage) const { return stage == 0 ? 1 : count - stage; }
 };
 
 struct Solve {
@@ -100,36 +106,54 @@ struct Solve {
     {
         core::trsm(p.side, p.uplo, p.transa, p.diag, p.m, p.n, alpha, p.a, p.lda, p.b, p.ldb);
     }
+    static i64 stage_at(i64 step, i64) { return step; }
+    // Each block is scaled by the first tile that reaches it.
     template <class T, class Part, class Couple>
-    static void halves(const Halves<T>& p, T alpha, const Part& part, const Couple& couple)
+    static void tile(const Blocks<T>& p, i64 stage, i64 tile, T alpha, const Part& part, const Couple& couple)
     {
-        part(p.source, alpha);
-        couple(p.coupling(T(-1), alpha));
-        part(p.target, T(1));
+        if (stage > 0) couple(p.coupling(stage - 1, stage + tile, T(-1), stage == 1 ? alpha : T(1)));
+        if (tile == 0) part(p.diagonal(stage), stage == 0 ? alpha : T(1));
     }
 };
 
+// A product undoes a solve: the same work in the opposite order.
 struct Multiply {
     template <class T> static void whole(const Triangular<T>& p, T alpha)
     {
         core::trmm(p.side, p.uplo, p.transa, p.diag, p.m, p.n, alpha, p.a, p.lda, p.b, p.ldb);
     }
+    static i64 stage_at(i64 step, i64 blocks) { return blocks - 1 - step; }
     template <class T, class Part, class Couple>
-    static void halves(const Halves<T>& p, T alpha, const Part& part, const Couple& couple)
+    static void tile(const Blocks<T>& p, i64 stage, i64 tile, T alpha, const Part& part, const Couple& couple)
     {
-        part(p.target, alpha);
-        couple(p.coupling(alpha, T(1)));
-        part(p.source, alpha);
+        if (tile == 0) part(p.diagonal(stage), alpha);
+        if (stage > 0) couple(p.coupling(stage - 1, stage + tile, alpha, T(1)));
     }
 };
 
-// One slice on one thread. Most of a large triangle's work lies in the products between its halves;
-// they are cut into tiles, which threads that have finished their own slices take over.
-template <class Operation, class T> void apply_to_slice(const Triangular<T>& p, T alpha)
+template <class T> i64 blocks_for(i64 order, i64 slice_width)
 {
-    if (p.order() < least_to_halve) return Operation::whole(p, alpha);
-    Operation::halves(Halves<T>(p), alpha, apply_to_slice<Operation, T>,
-                      [](const Product<T>& p) { run_tiles(p.m, p.n, tiles_for(work_of<T>(p.m, p.n, p.k), 1), p); });
+    const i64 worth = i64(std::sqrt(work_of<T>(order, slice_width, order) / least_coupling_work));
+    const i64 blocks = std::min({worth, order / std::clamp(slice_width, least_block, wide_slice), most_blocks});
+    return blocks < 3 ? 1 : blocks;  // of two blocks, no tiles could run side by side
+}
+
+// Each slice of the right-hand sides is a chain of stages.
+template <class Operation, class T> void apply_to_slices(const Triangular<T>& p, T alpha, i64 threads)
+{
+    const i64 right_sides = p.right_sides();
+    const i64 slices = threads * std::clamp<i64>(right_sides / (threads * wide_slice), 1, 4);
+    const i64 unit = right_sides >= 4 * kernel_width * slices ? kernel_width : 1;
+    const i64 blocks = blocks_for<T>(p.order(), right_sides / slices);
+    const auto tiles = [&](i64 step) { return Blocks<T>{p, blocks}.tiles(Operation::stage_at(step, blocks)); };
+    const auto work = [&](i64 slice, i64 step, i64 tile) {
+        const Blocks<T> part{p.slice(slice_in_units(right_sides, unit, slices, slice)), blocks};
+        Operation::tile(part, Operation::stage_at(step, blocks), tile, alpha, Operation::template whole<T>,
+                        [](const Product<T>& c) {
+                            c({0, c.m}, {0, c.n});
+                        });
+    };
+    run_chains({slices, blocks, tiles, work}, threads);
 }
 
 template <class Operation, class T> void apply_triangle(const Triangular<T>& p, T alpha)
@@ -140,19 +164,18 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
     // With alpha = 0 the kernel only clears B; A may hold anything then. What it refuses must reach it whole.
     if (threads == 1 || alpha == T(0) || p.wrong_argument()) return Operation::whole(p, alpha);
 
-    if (order >= least_to_halve && right_sides / threads < few_right_sides)
-        return Operation::halves(Halves<T>(p), alpha, apply_triangle<Operation, T>, [](const Product<T>& c) {
+    if (order >= least_to_halve && right_sides / threads < few_right_sides) {
+        const auto couple = [](const Product<T>& c) {
             gemm(c.transa, c.transb, c.m, c.n, c.k, c.alpha, c.a, c.lda, c.b, c.ldb, c.beta, c.c, c.ldc);
-        });
-
+        };
+        for (const i64 step : {0, 1})
+            Operation::tile(Blocks<T>{p, 2}, Operation::stage_at(step, 2), 0, alpha, apply_triangle<Operation, T>,
+                            couple);
+        return;
+    }
     const Crew crew(std::min(threads, std::max<i64>(right_sides / 4, 1)), work * nanoseconds_per_work);
     if (crew.threads() == 1) return Operation::whole(p, alpha);
-    const i64 slices = crew.threads() * std::clamp<i64>(right_sides / (crew.threads() * wide_slice), 1, 4);
-    run_parallel(slices, [&](i64 piece) {
-        const Slice slice =
-            slice_in_units(right_sides, right_sides >= 4 * kernel_width * slices ? kernel_width : 1, slices, piece);
-        if (slice.size > 0) apply_to_slice<Operation>(p.slice(slice), alpha);
-    });
+    apply_to_slices<Operation>(p, alpha, crew.threads());
 }
 
 // The same with the result added to beta * C, while B stays as it is. Here p.b stands for C.
