@@ -26,7 +26,11 @@ void large(benchmark::internal::Benchmark* b)
 void small(benchmark::internal::Benchmark* b)
 {
     for (const i64 n : {8, 16, 32, 48, 64, 96, 128, 200}) b->Args({n, n, n});
-    b->Args({100, 100, 5000})->Args({128, 256, 10000})->Args({64, 64, 100000});
+    b->Args({8, 8, 100000})
+        ->Args({100, 100, 1000})
+        ->Args({100, 100, 5000})
+        ->Args({128, 256, 10000})
+        ->Args({64, 64, 100000});
     settings(b);
 }
 

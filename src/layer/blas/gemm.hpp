@@ -52,23 +52,22 @@ template <class T> struct Product {
 };
 
 // C is small and k is long: each piece multiplies a chunk of k, the first into C and the others into
-// workspace, which is then added to C. Chunks shorter than this aren't worth the addition. Several for each
-// thread let fast cores take more.
-constexpr i64 least_chunk = 336, most_chunks_per_thread = 3;
+// workspace, which is then added to C. A thread gets several long chunks, so that fast cores can take more.
+constexpr i64 longest_side_for_chunks = 256;
+constexpr i64 least_chunk = 32, long_chunk = 336, most_chunks_per_thread = 3;
+constexpr i64 least_to_add = 4096;  // the entries of the workspace that are worth a thread
 
+// The addition pays when a chunk is longer than C's sides, and much sooner when C hasn't a tile for each thread.
 template <class T> bool worth_chunks(const Product<T>& p, i64 threads)
 {
-    return threads >= 2 && p.m >= 64 && p.m <= 128 && p.n >= 64 && p.n <= 256 && p.k >= p.m * threads &&
-           p.k >= p.n * threads && p.k / least_chunk >= 2;
+    const i64 side = std::max(p.m, p.n);
+    return side <= longest_side_for_chunks && p.k / threads >= (most_tiles(p.m, p.n) < threads ? least_chunk : side);
 }
 
-// False without other threads or without memory for the workspace; C is untouched then.
+// False without memory for the workspace; C is untouched then.
 template <class T> bool multiply_chunks(const Product<T>& p, i64 threads)
 {
-    const Crew crew(std::min(threads, p.k / least_chunk), work_of<T>(p.m, p.n, p.k) * nanoseconds_per_work);
-    if (crew.threads() == 1) return false;
-    const i64 wanted =
-        crew.threads() * std::clamp<i64>(p.k / (least_chunk * crew.threads()), 1, most_chunks_per_thread);
+    const i64 wanted = threads * std::clamp<i64>(p.k / (long_chunk * threads), 1, most_chunks_per_thread);
     const i64 pieces = ceil_div(p.k, ceil_div(p.k, wanted));  // none of them empty
     const i64 size = p.m * p.n;
     const Buffer<T> partial((pieces - 1) * size, 2048);
@@ -81,14 +80,12 @@ template <class T> bool multiply_chunks(const Product<T>& p, i64 threads)
                    p.b_at(depth.first, 0), p.ldb, first ? p.beta : T(0), first ? p.c : &partial[(piece - 1) * size],
                    first ? p.ldc : p.m);
     });
-    run_parallel(pieces, [&](i64 piece) {
-        const Slice columns = slice_even(p.n, pieces, piece);
+    const i64 bands = std::clamp<i64>((pieces - 1) * size / least_to_add, 1, threads);
+    run_parallel(bands, [&](i64 band) {
+        const Slice columns = slice_even(p.n, bands, band);
         for (i64 j = columns.first; j < columns.first + columns.size; ++j)
-            for (i64 i = 0; i < p.m; ++i) {
-                T sum = partial[i + j * p.m];
-                for (i64 other = 1; other < pieces - 1; ++other) sum += partial[other * size + i + j * p.m];
-                p.c[i + j * p.ldc] += sum;
-            }
+            for (i64 other = 0; other < pieces - 1; ++other)
+                for (i64 i = 0; i < p.m; ++i) p.c[i + j * p.ldc] += partial[other * size + i + j * p.m];
     });
     return true;
 }
@@ -108,11 +105,11 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
         return gemv('T', k, m, alpha, a, lda, b, incx, beta, c, 1);
     }
     const double work = work_of<T>(m, n, k);
-    if (work < 2 * least_work) return multiply_here();
+    if (threads_worth(work) == 1) return multiply_here();
 
-    const i64 threads = vok_serv_get_max_threads();
-    if (worth_chunks(p, threads) && !strictly_reproducible() && multiply_chunks(p, threads)) return;
-    for_each_tile(m, n, work, p);
+    const Crew crew = crew_for(work);
+    const bool chunks = crew.threads() > 1 && worth_chunks(p, crew.threads()) && !strictly_reproducible();
+    if (!chunks || !multiply_chunks(p, crew.threads())) run_tiles(m, n, tiles_for(work, crew), p);
 }
 
 // Sizes up to which the core's kernel for small products beats the threaded driver. Thin complex products

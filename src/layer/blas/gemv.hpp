@@ -7,6 +7,7 @@
 
 #include "common/buffer.hpp"
 #include "common/letters.hpp"
+#include "common/scalar.hpp"
 #include "common/split.hpp"
 #include "layer/blas/vector.hpp"
 #include "layer/parallel/crew.hpp"
@@ -21,6 +22,7 @@ constexpr i64 gemv_least_bytes = 512 << 10, gemv_least_piece = 128 << 10, gemv_h
 constexpr double gemv_bytes_per_nanosecond = 50;
 // Shorter outputs are not worth cutting into ranges.
 constexpr i64 gemv_shared_from = 200;
+constexpr i64 gemv_cached_bytes = 16 << 20;
 
 template <class T> struct VectorProduct {
     char trans;
@@ -43,8 +45,10 @@ template <class T> struct VectorProduct {
 
 template <class T> void multiply_ranges(const VectorProduct<T>& p, i64 pieces)
 {
+    const i64 unit = p.stored() ? 64 / sizeof(T) : 1;  // the kernel is slow on rows that don't fill its vectors
     run_parallel(pieces, [&](i64 piece) {
-        const Slice s = slice_even(p.length(), pieces, piece);
+        const Slice s = slice_in_units(p.length(), unit, pieces, piece);
+        if (s.size == 0) return;
         T* const part = part_of(p.y, p.incy, p.length(), s);
         if (p.stored())
             core::gemv(p.trans, s.size, p.n, p.alpha, p.a + s.first, p.lda, p.x, p.incx, p.beta, part, p.incy);
@@ -74,10 +78,13 @@ template <class T> bool multiply_depth(const VectorProduct<T>& p, i64 pieces)
     return true;
 }
 
-// Ranges of y are columns of A when A is transposed, and read well; otherwise they are strips of rows.
+// Ranges of y are columns of A when A is transposed, and read well. Otherwise they are strips of rows, which read
+// well when A is tall; and the complex kernels are as fast on any strip that comes from the cache.
 template <class T> bool read_better_by_depth(const VectorProduct<T>& p, i64 pieces)
 {
-    return p.stored() ? p.n >= 32 * pieces : p.n < gemv_shared_from;
+    if (!p.stored()) return p.n < gemv_shared_from;
+    const bool any_strip = is_complex<T> && p.m * p.n * i64(sizeof(T)) <= gemv_cached_bytes;
+    return p.n >= 32 * pieces && (p.m < gemv_shared_from || (p.m < 8 * p.n && !any_strip));
 }
 
 template <class T>
