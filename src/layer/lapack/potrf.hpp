@@ -15,7 +15,10 @@ constexpr i64 potrf_threaded_from = 250;  // below, one thread is as fast
 // By block rows of L, the next panel waits for less; by block columns, the products are larger. Blocks whose
 // columns adjoin in memory have the advantage for longer.
 constexpr bool potrf_by_rows(bool upper, i64 order) { return order < (upper ? 4000 : 1200); }
-constexpr i64 potrf_nb(bool by_rows, i64 order) { return !by_rows ? 64 : order < 1200 ? 32 : 48; }
+constexpr i64 potrf_nb(bool by_rows, i64 order)
+{
+    return order < 700 ? 16 : order < 1200 ? 24 : order < 2500 ? 32 : by_rows ? 48 : 64;
+}
 
 // The rank-k update of a triangle, C := C - A A^H or C := C - A^H A.
 template <class T> void subtract_square(char uplo, char trans, i64 n, i64 k, const T* a, i64 lda, T* c, i64 ldc)
