@@ -59,8 +59,9 @@ public:
 
     void diagonal(Range range)
     {
-        for_own(range, [&](const Panel<T, I>& p, Vectors<V> rows) {
-            solver::diagonal_block(factor_.kind, p.width, p.lower, p.height + 1, p.piv, rows);
+        for_own(range, [&](i64 s) {
+            const Panel<T, I> p = factor_.panels.to_read(s);
+            solver::diagonal_block(factor_.kind, p.width, p.lower, p.height + 1, p.piv, sweep_.own_rows(s));
         });
     }
 
@@ -76,11 +77,12 @@ public:
         }
     }
 
-    void for_own(Range range, FunctionRef<void(const Panel<T, I>&, Vectors<V> rows)> visit)
+    void swap_rows(Range range, void (*swap)(i64 width, const I* piv, Vectors<V> rows)) const
     {
-        for (const Level& level : factor_.levels)
-            for (i64 s = level.own().within(range).first; s < level.own().within(range).end; ++s)
-                visit(factor_.panels.to_read(s), sweep_.own_rows(s));
+        for_own(range, [&](i64 s) {
+            const Range rows = factor_.rows_of({s, s + 1});
+            swap(rows.size(), factor_.panels.pivots() + rows.first, x_.from_row(rows.first));
+        });
     }
 
     // Calls move(values, count) for the rows of some supernodes in each column.
@@ -91,6 +93,12 @@ public:
     }
 
 private:
+    void for_own(Range range, FunctionRef<void(i64 s)> visit) const
+    {
+        for (const Level& level : factor_.levels)
+            for (i64 s = level.own().within(range).first; s < level.own().within(range).end; ++s) visit(s);
+    }
+
     // Updates go to x only within a window. The others are deferred until the window or the level of their rows comes.
     void forward_windows(Range leaf, Range range)
     {
@@ -224,11 +232,9 @@ void solve_vectors(const Communicator& ranks, const Distribution& distribution, 
 
     solver::Plan unswapped = plan;
     unswapped.swap_first = unswapped.swap_back = {};
-    sweeps.for_own(plan.swap_first,
-                   [](const Panel<T, I>& p, Vectors<V> rows) { solver::apply_pivots(p.width, p.piv, rows); });
+    sweeps.swap_rows(plan.swap_first, solver::apply_pivots);
     solver::run_plan(unswapped, solver::Factor<T, I>{factor.kind, factor.structure}, x, sweeps);
-    sweeps.for_own(plan.swap_back,
-                   [](const Panel<T, I>& p, Vectors<V> rows) { solver::undo_pivots(p.width, p.piv, rows); });
+    sweeps.swap_rows(plan.swap_back, solver::undo_pivots);
 
     for_own_rows([&](V* values, i64 count, i32 owner) {
         ranks.is_root() ? ranks.receive(values, count, owner) : ranks.send(values, count, 0);

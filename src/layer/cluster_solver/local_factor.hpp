@@ -17,6 +17,8 @@ public:
     // Each of the two panels is good until the next call of the same function, or of to_change in another batch.
     virtual Panel<T, I> to_read(i64 s) = 0;
     virtual Panel<T, I> to_change(i64 s) = 0;
+    // Of all rows; they are always in memory.
+    virtual const I* pivots() const = 0;
     // The panel of the last to_change has been changed.
     virtual void put_back(i64) {}
     // The supernodes that are in memory together with s. Going to another batch is what costs.
@@ -90,6 +92,7 @@ public:
         return factor.panel(shape);
     }
     Panel<T, I> to_change(i64 s) override { return to_read(s); }
+    const I* pivots() const override { return factor.piv; }
     bool in_memory() const override { return true; }
 };
 

@@ -24,6 +24,7 @@ public:
     // Writes what is left, and tells whether all went well.
     i32 finish() { return write_back(), status_; }
 
+    const I* pivots() const override { return layout_.pivots(); }
     Range batch_of(i64 s) const override { return *std::ranges::upper_bound(batches_, s, {}, &Range::end); }
 
     Panel<T, I> to_read(i64 s) override
