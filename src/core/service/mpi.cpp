@@ -3,7 +3,6 @@
 
 #include <climits>
 #include <cstdio>
-#include <cstring>
 
 #include "common/mpi_table.hpp"
 
@@ -12,12 +11,13 @@ namespace {
 const vok_mpi_wrapper* load_wrappers()
 {
     static vok_mpi_wrapper table[vok::mpi::slots];
-    Dl_info core{};
-    dladdr(table, &core);
-    const char* const slash = core.dli_fname ? std::strrchr(core.dli_fname, '/') : nullptr;
-    char path[PATH_MAX];
-    std::snprintf(path, sizeof path, "%.*slibvok_mpi.so", slash ? int(slash + 1 - core.dli_fname) : 0,
-                  slash ? core.dli_fname : "");
+    // The name under which this library was loaded may be relative to a folder that the program has left; its origin
+    // isn't.
+    Dl_info unused;
+    void* core = nullptr;
+    char folder[PATH_MAX] = "", path[PATH_MAX + 16];
+    const bool found = dladdr1(table, &unused, &core, RTLD_DL_LINKMAP) && dlinfo(core, RTLD_DI_ORIGIN, folder) == 0;
+    std::snprintf(path, sizeof path, "%s%slibvok_mpi.so", folder, found ? "/" : "");
     void* const library = dlopen(path, RTLD_NOW);
     void* const fill = library ? dlsym(library, "vok_mpi_fill_wrappers") : nullptr;
     if (!fill) {
