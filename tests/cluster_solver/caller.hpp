@@ -38,12 +38,15 @@ struct ClusterCaller : SolverCaller {
     // Of a row that several ranks have, some entries are split among them and the others go to one of them.
     void pass(const SparseMatrix& matrix)
     {
+        mtype = matrix.type, n = matrix.n() / block();
+        iparm[40] = rows().first + 1, iparm[41] = rows().end;
+        ia = ja = std::vector<i64>(), a = Numbers();
+        if (rows().empty()) return;
         SolverCaller::pass(matrix);
         const std::vector<i64> start = std::exchange(ia, {}), column = std::exchange(ja, {});
         const Numbers values = std::exchange(a, {});
         const i64 base = start[0], size = block() * block();
-        iparm[40] = rows().first + 1, iparm[41] = rows().end;
-        if (!rows().empty()) ia.push_back(base);
+        ia.push_back(base);
         for (i64 row = rows().first; row < rows().end; ++row) {
             const i64 count = holders(row, rank_count()), turn = holders(row, own_rank());
             for (i64 p = start[row] - base; p < start[row + 1] - base; ++p) {
@@ -138,13 +141,28 @@ inline SparseMatrix wide_separator(int type, i64 block = 1, i64 width = 420)
 {
     const i64 dense = width / block, side = 8, grid = side * side;
     Edges edges;
-    for (i64 i = 0; i < dense; ++i)
-        for (i64 j = 0; j < i; ++j) edges.emplace_back(i, j);
     for (const i64 first : {dense, dense + grid}) {
         for (const auto& [v, w] : grid_edges(side, side)) edges.emplace_back(first + v, first + w);
         for (i64 v = 0; v < grid; v += 3) edges.emplace_back(first + v, 7 * v % dense);
     }
-    return matrix_on(type, dense + 2 * grid, edges, block);
+    SparseMatrix a = matrix_on(type, dense + 2 * grid, edges, block);
+
+    // The block is filled in the order of its rows, which takes a fraction of the time of set().
+    const i64 order = dense * block;
+    const auto part = [](uint64_t key) { return double(key * key * 0x9e3779b97f4a7c15 >> 53) / 1024 - 1; };
+    for (i64 i = 0; i < order; ++i) {
+        auto& row = a.rows[i];
+        const Number diagonal = row[i];
+        auto next = row.end();
+        for (i64 j = order - 1; j >= 0; --j) {
+            const bool mirrored = passes_triangle(type) && j < i;
+            const i64 key = 2 * (mirrored ? j * order + i : i * order + j);
+            const Number value(part(key), has_complex_values(type) ? part(key + 1) : 0);
+            next = row.insert_or_assign(next, j, mirrored && std::abs(type) == 4 ? std::conj(value) : value);
+        }
+        row[i] = diagonal + std::copysign(double(order), diagonal.real());
+    }
+    return a;
 }
 
 }  // namespace vok::test

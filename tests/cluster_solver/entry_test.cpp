@@ -10,30 +10,41 @@ using ClusterEntry = testing::TestWithParam<Road>;
 INSTANTIATE_TEST_SUITE_P(Paths, ClusterEntry, testing::Values(central, spread, on_disk));
 
 struct Caller : ClusterCaller {
-    explicit Caller(bool single = false, bool wide = false) : ClusterCaller(single, wide)
+    explicit Caller(bool single = false, bool wide = false, Road road = ClusterEntry::GetParam())
+        : ClusterCaller(single, wide)
     {
-        if (ClusterEntry::GetParam() == spread) choose_spread_path();
-        iparm[59] = ClusterEntry::GetParam() == on_disk;
+        if (road == spread) choose_spread_path();
+        iparm[59] = road == on_disk;
     }
 };
 
-TEST_P(ClusterEntry, SolvesAllTypesAndOperations)
+// The systems take longer to make than to solve, so each goes down all roads.
+TEST(AllPaths, SolveAllTypesAndOperations)
 {
     int turn = 0;
     for (const int type : matrix_types)
         for (const bool single : {false, true}) {
             const SparseMatrix a = single == turn / 2 % 2 ? grid_matrix(type, 9, 7, 5) : wide_separator(type);
-            Caller c(single, turn++ % 4 == 1 || type == 13);
-            c.pass(a);
-            ASSERT_EQ(c.call(12), 0) << type;
+            const bool wide = turn++ % 4 == 1 || type == 13;
+            Caller callers[] = {Caller(single, wide, central), Caller(single, wide, spread),
+                                Caller(single, wide, on_disk)};
+            callers[0].pass(a);
+            for (Caller& c : callers) {
+                c.mtype = type, c.n = a.n(), c.ia = callers[0].ia, c.ja = callers[0].ja, c.a = callers[0].a;
+                ASSERT_EQ(c.call(12), 0) << type;
+            }
+            for (Caller& c : callers) c.ia.clear(), c.ja.clear(), c.a.clear();
             for (const int operation : {0, 1, 2}) {
-                SCOPED_TRACE(testing::Message()
-                             << "type " << type << ", single " << single << ", operation " << operation);
-                const System system(a, std::array{1, 6, 17}[(operation + turn) % 3], operation);
-                c.iparm[11] = operation;
-                c.pass(system.b);
-                EXPECT_EQ(c.call(33), 0);
-                EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
+                const Numbers x = right_sides(a, std::array{1, 6, 17}[(operation + turn) % 3]);
+                const Numbers b = a.times(x, operation);
+                for (Caller& c : callers) {
+                    SCOPED_TRACE(testing::Message() << "road " << &c - callers << ", type " << type << ", single "
+                                                    << single << ", operation " << operation);
+                    c.iparm[11] = operation;
+                    c.pass(b);
+                    EXPECT_EQ(c.call(33), 0);
+                    EXPECT_LE(c.distance_from(x), allowed_distance(c));
+                }
             }
         }
 }
@@ -146,14 +157,12 @@ TEST_P(ClusterEntry, AllHearOfABadPivotOrAStop)
     Caller c;
     expect_solved(c, system);
     for (const i64 row : {0, 140, 280, 419, 420, 460, 500, 547}) {
-        SparseMatrix a = system.a;
-        a.set(row, row, -1);
-        c.pass(a);
+        if (own_rank() == 0) c.a[c.ia[row] - 1] *= -1;
         EXPECT_EQ(c.call(22), -4);
+        if (own_rank() == 0) c.a[c.ia[row] - 1] *= -1;
         EXPECT_EQ(c.iparm[23], row + 1);
     }
     EXPECT_EQ(c.call(33), -1);
-    c.pass(system.a);
     vok_serv_set_progress(
         [](int32_t, int32_t, const char* text) -> int32_t { return !!std::strstr(text, "Clusters"); });
     EXPECT_EQ(c.call(22), -13);
@@ -185,6 +194,33 @@ TEST_P(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
         EXPECT_EQ(c.call(13), -1) << name;
         EXPECT_EQ(c.call(331), -1) << name;
     }
+}
+
+TEST_P(ClusterEntry, ARefusedCallKeepsTheFactorAndAFailedOneLosesIt)
+{
+    const System system(grid_matrix(2, 6, 6));
+    const bool last = own_rank() == rank_count() - 1;
+    Caller c;
+    c.cut = Cut::reversed, c.iparm[39] = 2, c.maxfct = 2;
+    expect_solved(c, system);
+    for (const i64 phase : {12, 13, 22}) {
+        if (last) c.a[0] = INFINITY;
+        EXPECT_EQ(c.call(phase), -1);
+        expect_solved(c, system, 33);
+    }
+    c.iparm[36] = 1 << 30;
+    EXPECT_EQ(c.call(12), -2);
+
+    c.iparm[36] = 0, c.mnum = 2;
+    for (const i64 allowed : {0, 1, 3, 8}) {
+        expect_solved(c, system, 23);
+        if (last) vok_core_test_fail_allocations_after(allowed);
+        EXPECT_EQ(c.call(22), -2);
+        vok_core_test_fail_allocations_after(-1);
+        EXPECT_EQ(c.call(33), -1) << allowed;
+    }
+    c.mnum = 1;
+    expect_solved(c, system, 33);
 }
 
 TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)

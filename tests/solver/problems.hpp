@@ -41,9 +41,9 @@ struct SparseMatrix {
     Numbers times(const Numbers& x, int operation = 0, bool sizes = false) const
     {
         Numbers y(x.size());
-        for (size_t column = 0; column < x.size(); column += rows.size())
-            for (i64 i = 0; i < n(); ++i)
-                for (const auto& [j, value] : rows[i]) {
+        for (i64 i = 0; i < n(); ++i)
+            for (const auto& [j, value] : rows[i])
+                for (size_t column = 0; column < x.size(); column += rows.size()) {
                     const Number term = (operation == 1 ? std::conj(value) : value) * x[column + (operation ? i : j)];
                     y[column + (operation ? j : i)] += sizes ? std::abs(term) : term;
                 }

@@ -25,6 +25,13 @@ template <class T, class I> void CentralPath<T, I>::factor(const Request<I>& req
     if (status != 0) throw Failure{status, 0, false};
 }
 
+// The root decides whether there is a factor to solve with.
+template <class T, class I> void CentralPath<T, I>::drop_factor(i64 number)
+{
+    auto* const roots = static_cast<Solver<T, I>*>(static_cast<solver::Record*>(pt_[0]));
+    if (roots && roots->has_factor(number)) roots->slots[number - 1].valid = false;
+}
+
 template <class T, class I> void CentralPath<T, I>::run_with_matrix(const Request<I>& request, I phase)
 {
     solver::Call<I> call = request.call;

@@ -15,6 +15,7 @@ public:
 
     void analyse(const Request<I>& request) override;
     void factor(const Request<I>& request) override;
+    void drop_factor(i64 number) override;
     void solve(const Request<I>& request) override;
 
     Replica<T, I> replica;

@@ -35,13 +35,17 @@ public:
         require(call.pt && request.phases.any() && (*call.n == 0 || is_sound()));
         require(ranks.broadcast_value(fingerprint()) == fingerprint());
         if (*call.n == 0) return ranks.require(solver::enter(call));
-        if (request.layout() != layout::on_root) require(every_row_has_a_rank());
+        ranks.require(solver::blocks_can_be_counted(*call.n, request.iparm) ? status::ok : status::no_memory);
 
+        bool factor_is_due = request.phases.factor;
         const i32 error = status_of_failures([&] {
+            if (request.layout() != layout::on_root) require(every_row_has_a_rank());
             if (request.phases.analyse) analyse();
-            if (request.phases.factor) path->factor(request);
+            if (request.phases.factor) path->factor(request), factor_is_due = false;
             if (request.phases.solve) path->solve(request);
         });
+        // A factorization that fails loses the old factor, also if memory ran out before a path came to touch it.
+        if (path && factor_is_due && error == status::no_memory) path->drop_factor(*call.mnum);
         share_results();
         if (error != status::ok) throw Failure{error, 0, false};
     }
@@ -155,13 +159,21 @@ private:
         return covered == *call.n;
     }
 
-    // What was behind `pt` stays until the new analysis is complete.
+    template <class T> bool values_are_finite() const
+    {
+        if (request.rows.empty() || !request.reads_values()) return true;
+        const i64 entries = call.ia[request.rows.size()] - request.base();
+        return solver::are_finite<T>(
+            {static_cast<const T*>(call.a), size_t(entries * request.block() * request.block())});
+    }
+
+    // What was behind `pt` stays until the new analysis is complete, and if the values are going to be refused.
     void analyse()
     {
         std::unique_ptr<Path<I>> fresh;
-        const bool single = request.iparm[parameter::single_precision] == 1;
-        ranks.together([&] {
-            solver::with_value_type(*call.mtype, single, [&]<class T>(T) { fresh = make_path<T, I>(request.iparm); });
+        solver::with_value_type(*call.mtype, request.iparm[parameter::single_precision] == 1, [&]<class T>(T) {
+            require(values_are_finite<T>());
+            ranks.together([&] { fresh = make_path<T, I>(request.iparm); });
         });
         fresh->ranks = ranks.split(0);
         fresh->analysed.matrix_type = *call.mtype;

@@ -43,6 +43,8 @@ public:
     virtual void analyse(const Request<I>&) = 0;
     virtual void factor(const Request<I>&) = 0;
     virtual void solve(const Request<I>&) = 0;  // nrhs may be 0
+    // Of this mnum, if there is one. Local; throws nothing.
+    virtual void drop_factor(i64 number) = 0;
 
     // The entry sets these before the analysis.
     Communicator ranks;

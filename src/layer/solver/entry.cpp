@@ -17,9 +17,6 @@ namespace vok::solver {
 
 namespace {
 
-// No machine holds one block of this order; with larger ones the sizes would overflow.
-constexpr i64 largest_block = 1 << 20;
-
 // One call that has passed the checks which need no value type.
 template <class T, class I> class Run {
 public:
@@ -200,9 +197,7 @@ try {
     if (!settle_parameters(call.iparm, *call.mtype, phases, analysed, iparm) || !has_arrays(call, phases, iparm))
         return status::bad_argument;
 
-    const I block = iparm[parameter::blocks];
-    if (block > 1 && (block > largest_block || *call.n > std::numeric_limits<I>::max() / block))
-        return status::no_memory;
+    if (!blocks_can_be_counted(*call.n, iparm)) return status::no_memory;
 
     const auto run = [&]<class T>(T) { return Run<T, I>{call, phases, iparm, analysed}.go(partners); };
     return with_value_type(*call.mtype, iparm[parameter::single_precision] == 1, run);

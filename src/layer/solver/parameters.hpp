@@ -13,6 +13,9 @@ constexpr i64 small_pivots_in_double = 13, small_pivots_in_single = 6;
 
 constexpr i64 steps_after_replaced_pivots = 10;
 
+// No machine holds one block of this order; with larger ones the sizes would overflow.
+constexpr i64 largest_block = 1 << 20;
+
 template <class I> using Parameters = std::array<I, parameter::count>;
 
 struct Phases {
@@ -45,6 +48,12 @@ template <class I> bool asks_for_marks(const Parameters<I>& iparm)
 template <class I> bool are_marks(std::span<const I> marks)
 {
     return std::ranges::min(marks) >= 0 && std::ranges::max(marks) == 1;
+}
+
+template <class I> bool blocks_can_be_counted(I n, const Parameters<I>& iparm)
+{
+    const I block = iparm[parameter::blocks];
+    return block <= 1 || (block <= largest_block && n <= std::numeric_limits<I>::max() / block);
 }
 
 // Never 0: also the pivots of a zero matrix are replaced by something to divide by.

@@ -5,6 +5,7 @@
 #include "layer/cluster_solver/level_factor.hpp"
 #include "layer/cluster_solver/spread/handle.hpp"
 #include "layer/cluster_solver/spread/panels_on_disk.hpp"
+#include "layer/solver/analysis/matrix_copy.hpp"
 
 namespace vok::cluster {
 namespace {
@@ -98,6 +99,11 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
     solver::report_pivots(slot().counts, *call.mtype, call.iparm);
 }
 
+template <class T, class I> void SpreadPath<T, I>::drop_factor(i64 number)
+{
+    if (number <= std::ssize(slots)) slots[number - 1] = {};
+}
+
 template <class T, class I> Tracked<T> SpreadPath<T, I>::dealt_values(const Request<I>& request)
 {
     const i64 block = this->block();
@@ -109,8 +115,7 @@ template <class T, class I> Tracked<T> SpreadPath<T, I>::dealt_values(const Requ
         });
     };
     deliver_values<T, I>(this->team(), for_values, {this->rows.pattern(), values.data(), block});
-    const auto is_finite = [](T v) { return std::isfinite(std::real(v)) && std::isfinite(std::imag(v)); };
-    this->ranks.require(std::ranges::all_of(values, is_finite) ? status::ok : status::bad_argument);
+    this->ranks.require(solver::are_finite<T>(values) ? status::ok : status::bad_argument);
     return values;
 }
 

@@ -126,6 +126,7 @@ public:
     Tracked<T> work;
 
     void factor(const Request<I>& request) override;
+    void drop_factor(i64 number) override;
     void solve(const Request<I>& request) override;
 
     // The steps of the later phases, with the slot in use. The factorization copies the values if that hasn't been

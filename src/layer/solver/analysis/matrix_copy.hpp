@@ -41,6 +41,12 @@ template <class I> bool copy_pattern(const Pattern<I>& a, bool triangle, Array<I
     return in_range;
 }
 
+template <class T> bool are_finite(std::span<const T> values)
+{
+    return std::ranges::all_of(
+        values, [](T value) { return std::isfinite(std::real(value)) && std::isfinite(std::imag(value)); });
+}
+
 // The values of the caller: single ones, or square blocks.
 template <class T> struct CallerValues {
     const T* values;
@@ -76,9 +82,7 @@ bool copy_values(const Pattern<I>& a, const CallerValues<T>& from, const Pattern
             if (place < 0) return false;
             from.add_entry(p, to.data() + size * place);
         }
-        return !from.must_be_finite || std::ranges::all_of(row, [](T value) {
-            return std::isfinite(std::real(value)) && std::isfinite(std::imag(value));
-        });
+        return !from.must_be_finite || are_finite<T>(row);
     };
     std::atomic<bool> sound = true;
     for_items(a.n, 2 * size * a.entries(), [&](i64 i) {
