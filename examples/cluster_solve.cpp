@@ -25,7 +25,8 @@ int main(int argc, char** argv)
     for (int row = first; row < end; ++row) {
         columns.push_back(row), values.push_back(6), b.push_back(6);
         for (const int step : {1, side, side * side}) {
-            const bool next = row / step % side<side - 1, previous = row / step % side> 0;
+            const int place = row / step % side;
+            const bool next = place != side - 1, previous = place != 0;
             if (next) columns.push_back(row + step), values.push_back(-1);
             b.back() -= next + previous;
         }

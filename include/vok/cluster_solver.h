@@ -27,7 +27,8 @@
  * need layout 0. iparm[38] and the sign of iparm[7] are ignored.
  *
  * Rank 0 collects the matrix and analyses it, unless iparm[1] is 5 or iparm[30], [35] or [59] is set. Then the analysis
- * is spread over the ranks too, and scaling and matching may be left off. */
+ * is spread over the ranks too, and there is neither scaling nor matching: with a weak diagonal, pivots are replaced,
+ * and iparm[13] and iparm[25] tell whether the solution can be trusted. */
 #ifndef VOK_CLUSTER_SOLVER_H
 #define VOK_CLUSTER_SOLVER_H
 

@@ -151,6 +151,18 @@ TEST_P(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
     EXPECT_EQ(c.pt[0], nullptr);
 }
 
+TEST_P(ClusterEntry, ATriangleMayGetItsDiagonalAfterTheAnalysis)
+{
+    const System system(grid_matrix(-2, 7, 7));
+    SparseMatrix hollow = system.a;
+    for (i64 i = 0; i < hollow.n(); i += 2) hollow.rows[i].erase(i);
+    Caller c;
+    c.iparm[0] = 1, c.iparm[39] = 2;
+    c.pass(hollow);
+    EXPECT_EQ(c.call(11), 0);
+    expect_solved(c, system, 23);
+}
+
 TEST_P(ClusterEntry, AllHearOfABadPivotOrAStop)
 {
     const System system(wide_separator(2));

@@ -100,6 +100,9 @@ template <class I> void SpreadHandle<I>::deal_rows(const Request<I>& request)
             shares.first[rank + 1] = shares.first[rank] + ranges[rank].size();
     rows = team().template deliver_rows<I>(n, [&](const auto& put) {
         for_callers_entries(request, [&](I i, I j, i64) { put(shares.holder(i), {i, j}); });
+        // As in shared memory, a triangle has places for all its diagonal: a later factorization may fill them.
+        for (i64 i = shares.first[ranks.rank()]; !whole.unsym && i < shares.first[ranks.rank() + 1]; ++i)
+            put(ranks.rank(), {I(i), I(i)});
     });
 
     if (!solver::asks_for_marks(request.iparm)) return;
