@@ -40,6 +40,14 @@ Edges pairs(i64 n)
     return edges;
 }
 
+// The first and the last vertex are the neighbours of all others, which are alike.
+Edges borders(i64 n)
+{
+    Edges edges;
+    for (i64 v = 1; v < n - 1; ++v) edges.emplace_back(0, v), edges.emplace_back(v, n - 1);
+    return edges;
+}
+
 // Follows the sizes down the tree, and gives each position the path to its node. Returns the end of the node's
 // positions.
 i64 name_nodes(const std::vector<i32>& sizes, std::vector<std::string>& paths, i64 first = 0, i64 node = 0,
@@ -66,6 +74,8 @@ TEST(SpreadDissection, SeparatesAndKeepsTheFillLow)
         {"path", 20'000, grid_edges(20'000, 1), 2, 70'000},
         {"star", 20'000, star(20'000), 1, 50'000},
         {"pairs", 20'000, pairs(20'000), 0, 30'000},
+        {"borders", 3000, borders(3000), 2, 9000},
+        {"small", 21, grid_edges(21, 1), 2, 60},
         {"no edges", 3000, {}, 3000, 3000},
         {"nearly complete", 60, random_edges(60, 6000), 60, 1830},
         {"random", 1500, random_edges(1500, 1800), 200, 30'000},
@@ -95,16 +105,12 @@ TEST(SpreadDissection, SeparatesAndKeepsTheFillLow)
     }
 }
 
-TEST(SpreadDissection, OrdersLeavesGreedilyAndKeepsTwinsTogether)
+TEST(SpreadDissection, KeepsTwinsTogether)
 {
-    const auto order_of = [](const SparseMatrix& a) {
-        Caller c;
-        c.pass(a);
-        EXPECT_EQ(c.call(11), 0);
-        return std::vector<i32>(c.path().dissection.order.begin(), c.path().dissection.order.end());
-    };
-    EXPECT_EQ(order_of(matrix_on(2, 5, {{0, 2}, {2, 4}, {4, 1}, {1, 3}})), (std::vector<i32>{0, 3, 4, 1, 2}));
-    const std::vector<i32> order = order_of(grid_matrix(2, 12, 12, 1, 2));
+    Caller c;
+    c.pass(grid_matrix(2, 12, 12, 1, 2));
+    ASSERT_EQ(c.call(11), 0);
+    const auto& order = c.path().dissection.order;
     for (size_t k = 0; k + 1 < order.size(); ++k)
         EXPECT_TRUE(order[k] % 2 == 1 || order[k] == 286 || order[k + 1] == order[k] + 1) << k;
 }
@@ -204,7 +210,8 @@ TEST(SpreadPath, RanksHoldTheirShareOnly)
     const double entries = double(over_ranks(MPI_SUM, std::ssize(path.rows.column)));
     EXPECT_LE(path.rows.column.size(), share * entries);
     EXPECT_LE(path.held.column.size(), share * entries);
-    EXPECT_LE(path.entry_source.size(), share * entries);
+    EXPECT_EQ(path.entry_source.size(), entries);
+    EXPECT_EQ(std::ranges::count_if(path.entry_source, std::identity()), std::ssize(path.held.column));
     EXPECT_GE(path.whole.memory.current, 8 * own);
     EXPECT_LE(disk.path().whole.memory.current, path.whole.memory.current - 8 * own);
 }
@@ -243,8 +250,22 @@ TEST(SpreadPath, TheRootTellsOfMemoryAndTime)
     const std::string text = testing::internal::GetCapturedStdout(), last = std::to_string(rank_count() - 1);
     for (const std::string& line :
          {"RANK #  " + last + " failed to allocate 0.0000 Gb (",
-          "Memory allocated on phase  22 on Rank # " + last + "\t0.00", std::string("Time of the factorization")})
+          "Memory allocated on phase  22 on Rank # " + last + "\t0.00",
+          "Peak of memory until phase  22 on Rank # " + last + "\t0.0", std::string("Time of the factorization")})
         EXPECT_EQ(text.find(line) != text.npos, own_rank() == 0) << line;
+}
+
+TEST(SpreadSteps, GrowTheTreeForTwoRangesOfColumns)
+{
+    Caller c;
+    c.pass(matrix_on(2, 6, {{0, 1}, {0, 4}, {1, 2}, {2, 3}, {3, 4}, {4, 5}}));
+    ASSERT_EQ(c.call(11), 0);
+    auto& path = c.path();
+    std::iota(path.dissection.order.begin(), path.dissection.order.end(), 0);
+    std::iota(path.dissection.position.begin(), path.dissection.position.end(), 0);
+    path.tree_ranges = {{{0, 2}, {4, 5}}};
+    EXPECT_EQ(vok_cpds_lp64_parent_omp(c.pt[0]), 0);
+    EXPECT_EQ(path.whole.etree_parent, (Array<i32>{1, 4, -1, 4, -1, -1}));
 }
 
 TEST(SpreadSteps, RunOneByOne)

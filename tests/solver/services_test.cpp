@@ -2,8 +2,10 @@
 #include <vok/solver_services.h>
 
 #include <functional>
+#include <numeric>
 #include <span>
 
+#include "core/solver/sort_index.hpp"
 #include "support.hpp"
 
 namespace vok::test {
@@ -63,6 +65,20 @@ TEST(SolverServices, SortsKeysOfEveryShape)
             ASSERT_EQ(wide, expected);
             ASSERT_TRUE(std::ranges::equal(narrow, expected));
         }
+}
+
+TEST(SolverServices, SortsItemsByTheirKeys)
+{
+    for (const i64 count : {9, 10, 30'000}) {
+        std::vector<i64> items(count);
+        std::iota(items.begin(), items.end(), 0);
+        const std::vector<i64> all = items;
+        const auto key = [&](i64 k) { return std::min(k, count - k) / 2; };
+        solver::sort_by_key(items.data(), count, key);
+        EXPECT_TRUE(std::ranges::is_sorted(items, {}, key));
+        std::ranges::sort(items);
+        EXPECT_EQ(items, all);
+    }
 }
 
 struct JobQueue : testing::Test {

@@ -36,6 +36,12 @@ public:
         }
     }
 
+    // For ranges that follow each other on one thread. Parents and ancestors of all rows start as -1.
+    void add_range(i64 first, i64 end) const
+    {
+        for (i64 i = first; i < end; ++i) add_row(i);
+    }
+
     // When all ranges are started.
     void finish() const
     {

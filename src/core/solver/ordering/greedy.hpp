@@ -83,7 +83,7 @@ private:
     i64 gain_against(I v, Side other) const
     {
         i64 sum = graph_.weights[v];
-        for (const I u : graph_.row(v)) sum -= side[u] == other ? graph_.weights[u] : 0;
+        for (const I u : graph_.row(v)) sum -= graph_.weights[u] * I(side[u] == other);
         return sum;
     }
 

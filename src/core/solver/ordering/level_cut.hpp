@@ -2,6 +2,7 @@
 // weight is passed, and the edges of that cut are covered by vertices.
 #pragma once
 
+#include <limits>
 #include <queue>
 
 #include "core/solver/analysis/pattern.hpp"
@@ -9,26 +10,53 @@
 
 namespace vok::solver::ordering {
 
-// Vertices of the last level that are tried as a start. Each costs a search, and in a star all are in that level.
-constexpr i64 most_starts = 8;
+// The search for a start ends when it has visited so many vertices and edges, or the graph so many times if that is
+// more. A coarsened mesh needs less; but a star can't be coarsened, and all of its vertices are worth a try.
+constexpr i64 least_patience = 1 << 21, patience_in_graphs = 12;
 
 // A graph is cut between its components if each side then has at least this share of the weight.
 constexpr double least_share_of_components = 0.25;
 
+template <class I> i64 patience_with(const Graph<I>& graph)
+{
+    return std::max(least_patience, patience_in_graphs * (graph.size() + graph.edges));
+}
+
 template <class I> class LevelStructure {
 public:
     Array<I> level;  // 0 also for the vertices that the start doesn't reach
-    I depth = 0;
+    I depth = 0, reached = 0;
+    i64 visits = 0;  // of vertices and edges, for this start
 
-    LevelStructure(const Graph<I>& graph, I start) : level(graph.size(), -1), graph_(&graph)
+    explicit LevelStructure(const Graph<I>& graph)
+        : level(graph.size()),
+          graph_(&graph),
+          higher_(graph.size()),
+          found_(graph.size() + i64(1)),
+          ready_(found_.size())
     {
-        Array<I> queue{start};
-        queue.reserve(graph.size());
-        level[start] = 0;
-        for (size_t next = 0; next < queue.size(); ++next)
-            for (const I u : graph.row(queue[next]))
-                if (level[u] < 0) depth = level[u] = level[queue[next]] + 1, queue.push_back(u);
-        std::ranges::replace(level, I(-1), I(0));
+    }
+
+    void search(I start)
+    {
+        constexpr I unreached = std::numeric_limits<I>::max();
+        std::ranges::fill(level, unreached);
+        I *const levels = level.data(), *const found = found_.data();
+        I count = 1;
+        levels[start] = 0, found[0] = start;
+        for (I next = 0; next < count; ++next) {
+            const I v = found[next], above = levels[v] + 1;
+            I higher = 0;
+            for (const I u : graph_->row(v)) {
+                const I before = levels[u];
+                found[count] = u;
+                count += before == unreached, higher += before >= above;
+                levels[u] = std::min(before, above);
+            }
+            higher_[v] = higher;
+        }
+        reached = count, depth = levels[found[count - 1]], visits = graph_->size() + graph_->edges;
+        if (reached < graph_->size()) std::ranges::replace(level, unreached, I(0));
     }
 
     // Vertices that touch no higher level sink towards the middle one and through it. This starts from ever higher
@@ -36,39 +64,33 @@ public:
     i64 sink()
     {
         const I middle = depth / 2;
-        i64 in_middle = 0, above = 0, separator = 0;
-        for (I v = 0; v < graph_->size(); ++v) {
-            if (level[v] >= middle) (level[v] > middle ? above : in_middle) += graph_->weights[v];
-            if (level[v] == middle && touches_higher(v)) separator += graph_->weights[v];
+        Weights kept;
+        I next = reached;
+        for (I v; next > 0 && level[v = found_[next - 1]] >= middle - 1; --next) {
+            if (level[v] > middle) kept.above += graph_->weights[v];
+            if (level[v] == middle) kept.in_middle += graph_->weights[v];
+            if (level[v] == middle && higher_[v] > 0) kept.separator += graph_->weights[v];
         }
-        Array<I> start, by_level, candidates, next, sunk;
-        sort_by_level(start, by_level);
-        const Pattern<I> levels = pattern_of(start, by_level);
         for (I top = middle; top < depth; ++top) {
-            const double evenness_before = evenness(separator, above);
-            candidates.assign(levels.row(top).begin(), levels.row(top).end());
-            sunk.clear();
-            for (I from = top; from >= middle - 1 && !candidates.empty(); --from, candidates.swap(next)) {
-                const i64 weight = sink_from(from, candidates, next, sunk);
-                if (from == middle + 1) above -= weight, in_middle += weight;
-                if (from == middle) in_middle -= weight;
-                if (top == middle && from == middle && middle > 0)
-                    next.insert(next.end(), levels.row(middle - 1).begin(), levels.row(middle - 1).end());
-            }
-            if (evenness(in_middle, above) < evenness_before) {
-                for (const I v : sunk) ++level[v];
+            I ready = 0;
+            for (; level[found_[next]] <= top; ++next)
+                ready_[ready] = found_[next], ready += higher_[found_[next]] == 0;
+            Weights trial = kept;
+            if (!sink_ready(ready, trial) || evenness(trial) < evenness(kept)) {
+                for (const I v : sunk_) ++level[v];
                 break;
             }
-            separator = in_middle;
+            kept = trial;
         }
-        return separator;
+        return kept.separator;
     }
 
     // The low levels go to the left.
     Array<Side> halves() const
     {
         Array<I> start, by_level;
-        sort_by_level(start, by_level);
+        list_by_key(
+            graph_->size(), depth + 1, [&](i64 v) { return level[v]; }, start, by_level);
         Array<Side> side(graph_->size(), right);
         i64 weight = 0;
         for (const I v : by_level)
@@ -77,63 +99,72 @@ public:
     }
 
 private:
-    void sort_by_level(Array<I>& start, Array<I>& vertices) const
+    struct Weights {
+        i64 above = 0, in_middle = 0, separator = 0;
+    };
+
+    double evenness(const Weights& weights) const
     {
-        list_by_key(
-            graph_->size(), depth + 1, [&](i64 v) { return level[v]; }, start, vertices);
-    }
-    bool touches_higher(I v) const
-    {
-        return std::ranges::any_of(graph_->row(v), [&](I u) { return level[u] > level[v]; });
-    }
-    double evenness(i64 separator, i64 above) const
-    {
-        const auto [light, heavy] = std::minmax({graph_->weight - separator - above, above});
+        const auto [light, heavy] = std::minmax({graph_->weight - weights.separator - weights.above, weights.above});
         return double(light + 1) / double(heavy + 1);
     }
 
-    // Returns the weight that sank; `next` gets the vertices of the level below that may sink because of it.
-    i64 sink_from(I from, const Array<I>& candidates, Array<I>& next, Array<I>& sunk)
+    // Each vertex that sinks may free others, and itself once more. False if that goes on for too long.
+    bool sink_ready(I count, Weights& weights)
     {
-        i64 weight = 0;
-        next.clear();
-        for (const I v : candidates) {
-            if (level[v] != from || touches_higher(v)) continue;
-            --level[v], weight += graph_->weights[v];
-            sunk.push_back(v), next.push_back(v);
-            for (const I u : graph_->row(v))
-                if (level[u] == from - 1) next.push_back(u);
+        const i64 patience = patience_with(*graph_);
+        const I middle = depth / 2;
+        I *const levels = level.data(), *const higher = higher_.data(), *const ready = ready_.data();
+        sunk_.clear();
+        while (count > 0 && visits <= patience) {
+            const I v = ready[--count], from = levels[v];
+            if (from < middle - 1) continue;
+            I passed = 0;
+            for (const I u : graph_->row(v)) {
+                const bool below = levels[u] < from;
+                passed += !below, higher[u] -= below;
+                ready[count] = u, count += below & (higher[u] == 0);
+            }
+            --levels[v], higher[v] = passed, visits += 1 + graph_->degree(v);
+            ready[count] = v, count += passed == 0;
+            sunk_.push_back(v);
+            if (from == middle + 1) weights.above -= graph_->weights[v], weights.in_middle += graph_->weights[v];
+            if (from == middle) weights.in_middle -= graph_->weights[v];
         }
-        return weight;
+        weights.separator = weights.in_middle;
+        return visits <= patience;
     }
 
     const Graph<I>* graph_;
+    Array<I> higher_;  // how many neighbours of a vertex lie in a higher level
+    Array<I> found_;   // the vertices in the order of the search, and so by their levels
+    Array<I> ready_;   // a stack of those that have none; no vertex is on it twice
+    Array<I> sunk_;
 };
 
 // Tries the vertices of the last level as starts, one of each neighbourhood. A structure is better if it is deeper,
-// or has a lighter separator.
-template <class I> LevelStructure<I> deepest_levels(const Graph<I>& graph, I start)
+// or has a lighter separator. `best` has just been searched from `start`.
+template <class I> void deepen(const Graph<I>& graph, I start, LevelStructure<I>& best)
 {
-    LevelStructure<I> best(graph, start);
-    i64 lightest = std::ranges::count(best.level, best.depth / 2), starts = 0;
+    i64 lightest = std::ranges::count(best.level, best.depth / 2), visits = 0;
+    best.sink();
+    LevelStructure<I> trial(graph);
     Array<char> tried(graph.size(), false);
     tried[start] = true;
     const auto is_open = [&](I v) { return best.level[v] == best.depth && !tried[v]; };
-    for (I v = 0; v < graph.size() && starts < most_starts; ++v) {
+    for (I v = 0; v < graph.size() && visits < patience_with(graph); ++v) {
         if (!is_open(v)) continue;
         I candidate = v;
         for (const I u : graph.row(v))
             if (is_open(u) && graph.degree(u) < graph.degree(candidate)) candidate = u;
         for (const I u : graph.row(candidate)) tried[u] |= is_open(u);
-        tried[candidate] = true, ++starts;
-        LevelStructure<I> levels(graph, candidate);
-        const i64 separator = levels.sink();
-        if (levels.depth > best.depth || (levels.depth == best.depth && separator < lightest))
-            best = std::move(levels), lightest = separator, start = candidate, v = -1;
+        tried[candidate] = true;
+        trial.search(candidate);
+        const i64 separator = trial.sink();
+        visits += trial.visits;
+        if (trial.depth > best.depth || (trial.depth == best.depth && separator < lightest))
+            std::swap(best, trial), lightest = separator, v = -1;
     }
-    best = {graph, start};
-    best.sink();
-    return best;
 }
 
 // Vertices join the separator in the order of their cut edges. Of the single edges that remain, the sides take turns.
@@ -165,21 +196,32 @@ template <class I> void cover_cut(const Graph<I>& graph, Array<Side>& side)
     }
 }
 
+// The first of those with the fewest neighbours.
+template <class I, class Allowed> I thinnest_vertex(const Graph<I>& graph, const Allowed& allowed)
+{
+    I thinnest = -1;
+    for (I v = 0; v < graph.size(); ++v)
+        if (allowed(v) && (thinnest < 0 || graph.degree(v) < graph.degree(thinnest))) thinnest = v;
+    return thinnest;
+}
+
 template <class I> Array<Side> level_separator(const Graph<I>& graph)
 {
-    Levels<I> components(graph);
-    components.search(0);
-    Array<I> in_largest;
-    if (!components.connected()) {
+    LevelStructure<I> levels(graph);
+    I start = thinnest_vertex(graph, [](I) { return true; });
+    levels.search(start);
+    if (levels.reached < graph.size()) {
+        Levels<I> components(graph);
+        components.search(0);
         Partition<I> cut = components.between_components();
         if (double(std::min(cut.weights[left], cut.weights[right])) >= least_share_of_components * double(graph.weight))
             return std::move(cut.side);
-        in_largest = LevelStructure<I>(graph, components.farthest()).level;
+        levels.search(components.farthest());
+        start = thinnest_vertex(graph, [&](I v) { return levels.level[v] > 0 || v == components.farthest(); });
+        levels.search(start);
     }
-    I start = components.farthest();
-    for (I v = graph.size() - 1; v >= 0; --v)
-        if ((in_largest.empty() || in_largest[v] > 0) && graph.degree(v) <= graph.degree(start)) start = v;
-    Array<Side> side = deepest_levels(graph, start).halves();
+    deepen(graph, start, levels);
+    Array<Side> side = levels.halves();
     cover_cut(graph, side);
     return side;
 }

@@ -43,44 +43,18 @@ template <class I> void SpreadHandle<I>::analyse(const Request<I>& request)
 
 template <class I> void SpreadHandle<I>::take(Step step)
 {
+    using H = SpreadHandle;
+    // What leads from each step to the next.
+    static constexpr void (H::*work_after[])() = {
+        &H::make_graph,      &H::group_rows,    &H::order_graph, &H::grow_tree, &H::count_columns,
+        &H::build_structure, &H::count_updates, &H::link,        &H::hold_rows, &H::map_entries};
+    static_assert(std::size(work_after) == size_t(Step::maps));
+
     const Step before = Step(int(step) - 1);
     this->ranks.require(has(before) ? status::ok : status::bad_argument);
     drop_factors();
     done_ = before;
-    switch (step) {
-        case Step::rows:
-            break;
-        case Step::graph:
-            row_graph = graph_of_rows(team(), shares, rows);
-            break;
-        case Step::blocks:
-            group_rows();
-            break;
-        case Step::order:
-            order_graph();
-            break;
-        case Step::tree:
-            grow_tree();
-            break;
-        case Step::column_counts:
-            count_columns();
-            break;
-        case Step::structure:
-            build_structure();
-            break;
-        case Step::update_counts:
-            count_updates();
-            break;
-        case Step::links:
-            link();
-            break;
-        case Step::held_rows:
-            hold_rows();
-            break;
-        case Step::maps:
-            map_entries();
-            break;
-    }
+    (this->*work_after[int(before)])();
     done_ = step;
 }
 
@@ -111,6 +85,8 @@ template <class I> void SpreadHandle<I>::deal_rows(const Request<I>& request)
     ranks.broadcast(marks.data(), n);
 }
 
+template <class I> void SpreadHandle<I>::make_graph() { row_graph = graph_of_rows(team(), shares, rows); }
+
 template <class I> void SpreadHandle<I>::group_rows()
 {
     blocks = {};
@@ -128,26 +104,23 @@ template <class I> void SpreadHandle<I>::order_graph()
     Tracked<char> marked_blocks = team().template obtain<char>(variable() && !marks.empty() ? whole.n : 0);
     for (size_t k = 0; k < marked_blocks.size(); ++k) marked_blocks[k] = marks[blocks.start[k]];
     dissection = dissect(team(), graph(), {variable() ? marked_blocks : marks});
+    const i64 below_root = whole.n - dissection.tree_sizes.end()[-2];
+    tree_ranges = {Range{0, below_root}, Range{below_root, whole.n}};
 
-    Rows<I> all = whole_graph(team(), graph());
+    graph_claim_ = {};
+    Rows<I> all = whole_graph(team(), graph(), Receivers::all);
     whole.xadj = std::move(all.start), whole.adjncy = std::move(all.column);
     all = {};
     graph_claim_ = {whole.memory, bytes_of(whole.xadj, whole.adjncy)};
 }
 
-// In two ranges of columns: the root of the dissection goes on from the trees below it.
 template <class I> void SpreadHandle<I>::grow_tree()
 {
-    this->ranks.together([&] {
-        Array<I> ancestor(whole.n);
-        whole.etree_parent.resize(whole.n);
-        const solver::TreeGrower<I> grower({solver::pattern_of(whole.xadj, whole.adjncy), order()},
-                                           whole.etree_parent.data(), ancestor.data());
-        const i64 below_root = whole.n - dissection.tree_sizes.end()[-2];
-        grower.start_range(0, below_root);
-        grower.start_range(below_root, whole.n);
-        grower.finish();
-    });
+    Tracked<I> parent = team().template obtain<I>(whole.n, -1), ancestor = team().template obtain<I>(whole.n, -1);
+    const solver::TreeGrower<I> grower({solver::pattern_of(whole.xadj, whole.adjncy), order()}, parent.data(),
+                                       ancestor.data());
+    for (const Range range : tree_ranges) grower.add_range(range.first, range.end);
+    whole.etree_parent = std::move(parent);
 }
 
 // Each rank walks the row subtrees of its own rows.
@@ -228,17 +201,25 @@ template <class I> void SpreadHandle<I>::map_entries()
 {
     const Structure<I> structure = whole.symbolic.structure();
     const Array<I>& supernode_of = whole.symbolic.sn_of_col;
-    const auto is_own = [&](i64 s) {
-        return std::ranges::any_of(levels, [&](const Level& level) { return level.own().contains(s); });
-    };
-    // Calls visit(in U, node of the column, node in its list, entry).
+    const Pattern<I> whole_graph = solver::pattern_of(whole.xadj, whole.adjncy);
+    const bool fits = whole_graph.entries() + whole.n < std::numeric_limits<I>::max();
+    this->ranks.require(fits ? status::ok : status::no_memory);
+    // Calls visit(in U, node of the column, node in its list, source). The graph stands in for other ranks' rows.
     const auto for_records = [&](const auto& visit) {
-        for_entries(held.pattern(), {0, whole.n}, [&](I v, I u, i64 p) {
-            const i64 i = whole.old_to_new[v], j = whole.old_to_new[u];
-            const bool mirrored = whole.unsym ? supernode_of[j] > supernode_of[i] : j >= i;
-            if ((mirrored || whole.unsym) && is_own(supernode_of[mirrored ? i : j] - 1))
-                visit(mirrored && whole.unsym, mirrored ? i : j, mirrored ? j : i, p);
-        });
+        for (i64 i = 0; i < whole.n; ++i) {
+            const auto record = [&](I u, i64 source) {
+                const i64 j = whole.old_to_new[u];
+                const bool mirrored = whole.unsym ? supernode_of[j] > supernode_of[i] : j >= i;
+                if (mirrored || whole.unsym) visit(mirrored && whole.unsym, mirrored ? i : j, mirrored ? j : i, source);
+            };
+            const I v = whole.new_to_old[i];
+            if (rank_of_node[v] == all_ranks || rank_of_node[v] == this->ranks.rank()) {
+                for_entries(held.pattern(), {v, v + 1}, [&](I, I u, i64 p) { record(u, p + 1); });
+                continue;
+            }
+            record(v, 0);
+            for (const I u : whole_graph.row(v)) record(u, 0);
+        }
     };
     const Team team = this->team();
     l_entry_start = team.obtain<I>(whole.n + 2, 0), u_entry_start = team.obtain<I>(whole.n + 2, 0);
@@ -249,12 +230,12 @@ template <class I> void SpreadHandle<I>::map_entries()
     l_entry_pos = team.obtain<i64>(in_lower), u_entry_pos = team.obtain<i64>(in_upper);
     entry_source = team.obtain<I>(in_lower + in_upper);
 
-    for_records([&](bool upper, i64 column, i64 node, i64 p) {
+    for_records([&](bool upper, i64 column, i64 node, i64 source) {
         const i64 s = supernode_of[column] - 1, first = structure.first_node(s),
                   record = start[upper][column + 1]++ - 1;
         const std::span<const I> list = upper ? structure.list_below(s) : structure.list(s);
         const i64 place = std::ranges::lower_bound(list, I(node + 1)) - list.begin();
-        entry_source[(upper ? in_lower : 0) + record] = I(p + 1);
+        entry_source[(upper ? in_lower : 0) + record] = I(source);
         if (upper)
             u_entry_pos[record] = structure.u_ptr[first] + (column - first) * std::ssize(list) + place;
         else

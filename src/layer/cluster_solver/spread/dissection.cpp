@@ -15,6 +15,10 @@ using solver::Range;
 // Consecutive vertices whose neighbours are so much alike are ordered as one.
 constexpr double alike_in_a_run = 0.99;
 
+// A run counts as one vertex, and a separator that takes it becomes dense. That costs nothing if its vertices are each
+// other's neighbours; if they aren't, as between the two borders of a diagonal matrix, it must stay short.
+constexpr i64 longest_run_of_strangers = 16;
+
 constexpr i64 coarsest_vertices = 1000, most_coarsenings = 7;
 
 // Smaller sides aren't worth a thread.
@@ -114,11 +118,7 @@ private:
     // Returns the sides on all ranks, or nothing if the graph has been ordered whole.
     Array<Side> bisect_on_root(const Team& team, const SpreadGraph<I>& graph, const Part<I>& part)
     {
-        const Rows<I> whole = team.deliver_rows<I>(graph.size(), [&](const auto& put) {
-            for_entries(graph.rows.pattern(), graph.shares.of(team.ranks.rank()), [&](I v, I u, i64) {
-                put(0, {v, u});
-            });
-        });
+        const Rows<I> whole = whole_graph(team, graph, Receivers::root);
         Array<Side> side;
         team.ranks.together([&] {
             Split<I> split;
@@ -139,10 +139,10 @@ private:
         dissect_side(left), dissect_side(right);
     }
 
-    // Numbers the separator and returns the sides; or numbers all vertices of a graph that is small or can't be split.
+    // Numbers the separator and returns the sides; or numbers all vertices of a small side, or of what can't be split.
     Array<Side> bisect(const Graph<I>& graph, const Part<I>& part, Split<I>& split)
     {
-        const bool leaf = graph.size() <= largest_greedy_leaf;
+        const bool leaf = graph.size() <= (part.depth > 0 ? largest_greedy_leaf : 0);
         Array<Side> side = leaf ? Array<Side>() : multilevel_separator(graph);
         split = Split<I>(side);
         const bool whole = !split.has_two_sides();
@@ -178,6 +178,7 @@ template <class I> Runs<I> find_runs(const Team& team, const SpreadGraph<I>& gra
     Tracked<I> opens = team.obtain<I>(a.n, 0);
     for (i64 v = own.first, head = v; v < own.end; ++v)
         if (v == own.first || v == a.n - 1 || marks[head] || marks[v] ||
+            (v - head >= longest_run_of_strangers && a.find(head, v) < 0) ||
             !solver::neighbours_alike(head, a.row(head), v, a.row(v), alike_in_a_run, false))
             opens[head = v] = 1;
     return agree_on_runs(team, std::move(opens));

@@ -1,6 +1,7 @@
 #include "layer/cluster_solver/spread/graph.hpp"
 
 #include "core/solver/analysis/likeness.hpp"
+#include "core/solver/sort_index.hpp"
 
 namespace vok::cluster {
 
@@ -59,29 +60,38 @@ SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, cons
     SpreadGraph<I> coarse;
     team.ranks.together([&] { coarse.shares = graph.shares; });
     for (i64& first : coarse.shares.first) first = number[first < graph.size() ? runs.of_vertex[first] : runs.count()];
+
+    const auto coarse_vertex = [&](I i) { return marks[i] ? I(-1) : number[runs.of_vertex[i]]; };
+    const Range own = graph.shares.of(team.ranks.rank());
+    Tracked<I> members = team.obtain<I>(own.size()), listed_for = team.obtain<I>(coarse.size());
+    std::iota(members.begin(), members.end(), I(own.first));
+    solver::sort_by_key(members.data(), own.size(), coarse_vertex);
+    // The members of a run have most neighbours in common: a rank sends each of them once.
     coarse.rows = team.deliver_rows<I>(coarse.size(), [&](const auto& put) {
-        for_entries(graph.rows.pattern(), graph.shares.of(team.ranks.rank()), [&](I i, I j, i64) {
-            const I v = number[runs.of_vertex[i]], u = number[runs.of_vertex[j]];
-            if (v != u && !marks[i] && !marks[j]) put(coarse.shares.holder(v), {v, u});
-        });
+        std::ranges::fill(listed_for, -1);
+        for (const I i : members) {
+            const I v = coarse_vertex(i);
+            if (v < 0) continue;
+            const i32 holder = coarse.shares.holder(v);
+            for (const I j : graph.rows.pattern().row(i))
+                if (const I u = coarse_vertex(j); u >= 0 && u != v && std::exchange(listed_for[u], v) != v)
+                    put(holder, {v, u});
+        }
     });
     return coarse;
 }
 
-template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& graph)
+template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& graph, Receivers receivers)
 {
     const Communicator& ranks = team.ranks;
     const i64 entries = ranks.sum(std::ssize(graph.rows.column));
     if (entries > std::numeric_limits<I>::max()) throw Failure{solver::status::no_memory, ranks.size(), true};
-    Rows<I> whole{team.obtain<I>(graph.size() + 1), team.obtain<I>(entries)};
+    const bool everywhere = receivers == Receivers::all;
+    Rows<I> whole{team.obtain<I>(graph.size() + 1), team.obtain<I>(everywhere || ranks.is_root() ? entries : 0)};
     std::ranges::copy(graph.rows.start, whole.start.begin());
     ranks.sum_everywhere(whole.start.data(), graph.size() + 1);
-    for (i32 rank = 0; rank < ranks.size(); ++rank) {
-        const Range rows = graph.shares.of(rank);
-        I* const piece = whole.column.data() + whole.start[rows.first];
-        if (rank == ranks.rank()) std::ranges::copy(graph.rows.column, piece);
-        ranks.broadcast(piece, whole.start[rows.end] - whole.start[rows.first], rank);
-    }
+    ranks.gather(graph.rows.column.data(), std::ssize(graph.rows.column), whole.column.data());
+    if (everywhere) ranks.broadcast(whole.column.data(), entries);
     return whole;
 }
 
@@ -90,7 +100,7 @@ template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& g
     template Runs<I> agree_on_runs(const Team&, Tracked<I>);                                          \
     template Runs<I> find_blocks(const Team&, const SpreadGraph<I>&, double, Marks);                  \
     template SpreadGraph<I> graph_of_runs(const Team&, const SpreadGraph<I>&, const Runs<I>&, Marks); \
-    template Rows<I> whole_graph(const Team&, const SpreadGraph<I>&);
+    template Rows<I> whole_graph(const Team&, const SpreadGraph<I>&, Receivers);
 VOK_COMPILE(i32)
 VOK_COMPILE(i64)
 

@@ -38,7 +38,8 @@ template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& g
 template <class I>
 SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks marks = {});
 
-// Gives every rank all rows.
-template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& graph);
+// Gives all rows to the root, where the other ranks get no columns; or to every rank.
+enum class Receivers { root, all };
+template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& graph, Receivers receivers);
 
 }  // namespace vok::cluster

@@ -34,6 +34,7 @@ public:
     SpreadGraph<I> row_graph, block_graph;
     Runs<I> blocks;  // empty but with variable blocks
     Dissection<I> dissection;
+    std::array<Range, 2> tree_ranges;  // the columns for which the elimination tree is grown
     Tracked<I> update_counts;
 
     Distribution distribution;
@@ -46,7 +47,8 @@ public:
     Rows<I> held;
     Tracked<i64> block_values_start;
 
-    // The entry maps of this rank's supernodes, into `held`.
+    // The entry maps of all supernodes, into `held`. Entries of rows that this rank doesn't hold have the source 0; its
+    // own supernodes have none of those.
     Tracked<I> l_entry_start, u_entry_start, entry_source;
     Tracked<i64> l_entry_pos, u_entry_pos;
 
@@ -85,6 +87,7 @@ protected:
 
 private:
     void deal_rows(const Request<I>& request);
+    void make_graph();
     void group_rows();
     void order_graph();
     void grow_tree();

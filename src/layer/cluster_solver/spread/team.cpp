@@ -35,10 +35,13 @@ try {
 
 void Team::report_memory(i32 phase) const
 {
-    for (i32 rank = 0; rank < ranks.size(); ++rank)
-        if (const i64 held = ranks.broadcast_value(memory.current, rank); ranks.is_root())
-            std::printf("Memory allocated on phase %3d on Rank # %d\t%4.4lf MB\n", phase, rank,
-                        double(held) / megabyte);
+    const auto report = [&](const char* format, i64 own_bytes) {
+        for (i32 rank = 0; rank < ranks.size(); ++rank)
+            if (const i64 bytes = ranks.broadcast_value(own_bytes, rank); ranks.is_root())
+                std::printf(format, phase, rank, double(bytes) / megabyte);
+    };
+    report("Memory allocated on phase %3d on Rank # %d\t%4.4lf MB\n", memory.current);
+    report("Peak of memory until phase %3d on Rank # %d\t%4.4lf MB\n", memory.peak);
 }
 
 template <class I> Rows<I> Team::rows_of(i64 n, const Tracked<Place<I>>& places) const
@@ -52,7 +55,7 @@ template <class I> Rows<I> Team::rows_of(i64 n, const Tracked<Place<I>>& places)
     I kept = 0;
     for (i64 i = 0, first = 0; i < n; ++i) {
         const i64 end = start[i + 1];
-        solver::sort_index(column + first, end - first);
+        if (!std::is_sorted(column + first, column + end)) solver::sort_index(column + first, end - first);
         for (; first < end; ++first)
             if (kept == start[i] || column[kept - 1] != column[first]) column[kept++] = column[first];
         start[i + 1] = kept;

@@ -75,6 +75,7 @@ struct Team {
     }
     Claim claim(i64 bytes, FunctionRef<void()> allocate) const;
 
+    // The root prints what each rank holds, and the most that it has held.
     void report_memory(i32 phase) const;
 
     // for_items(put) calls put(rank, item) for all that this rank sends; it is asked twice and may not throw. Returns
