@@ -17,7 +17,7 @@ constexpr double largest_share_of_a_tree = 0.7;
 // The ranks of a cluster can't help each other out, so for them the cut that promises the shortest time is sought,
 // among so many. The members of an inner node take turns: about this share of its work is done by one at a time.
 constexpr i64 most_cuts_for_ranks = 64;
-constexpr double serial_share_of_a_node = 0.25;
+constexpr double serial_share_of_a_node = 0.15;
 
 // Enough for uneven shares of the ranks.
 constexpr i64 leaves_for_ranks(i64 ranks) { return i64(std::bit_ceil(uint64_t(ranks))) * (ranks > 2 ? 2 : 1); }
