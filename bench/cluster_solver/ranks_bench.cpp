@@ -1,10 +1,13 @@
-// The cluster solver factors a cube on 1 to 8 ranks of one thread each, by both paths. For each row, this program
+// The cluster solver factors a cube on 1 to 8 ranks of one thread each, by both paths. For each reading, this program
 // starts itself under mpiexec.
 //
-//   speedup      against one rank                held   the most that a rank keeps of a factorization, against one rank
+//   speedup      against one rank
 //   of_one_core  the time, against that of the shared-memory solver on one thread
+//   held         the most that a rank keeps of a factorization, against one rank
+//   peak_MB      the most resident memory that a rank has ever had, with its program and the whole matrix
 #include <malloc.h>
 #include <mpi.h>
+#include <sys/resource.h>
 #include <vok/cluster_solver.h>
 
 #include <filesystem>
@@ -17,16 +20,25 @@
 namespace vok::bench {
 namespace {
 
-constexpr i32 side = 50, repetitions = 3;
-constexpr i32 central = 2, spread = 5;  // as iparm[1]
+// A core's speed changes from second to second, and the slowest rank decides. So all numbers of ranks take turns, and
+// the best time of each counts.
+constexpr i32 side = 50, most_ranks = 8, rounds = 3, repetitions = 4;
+constexpr i32 shared_memory = 0, central = 2, spread = 5;  // the two paths as iparm[1]
 
 struct Result {
-    double factor = INFINITY, solve = INFINITY, bytes = 0;
+    double factor = INFINITY, solve = INFINITY, bytes = 0, peak_bytes = 0;
 };
 
 double bytes_in_use() { return double(mallinfo2().uordblks + mallinfo2().hblkhd); }
 
-void run_as_a_rank(i32 ordering)
+double peak_resident_bytes()
+{
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return 1024 * double(usage.ru_maxrss);
+}
+
+void run_as_a_rank(i32 path)
 {
     const ThreadCap cap(1);
     const GridMatrix a(VOK_PDS_REAL_DEFINITE, side, 3);
@@ -34,12 +46,14 @@ void run_as_a_rank(i32 ordering)
     void* state[64] = {};
     const auto call = [&](i32 phase) {
         const i32 one = 1, silent = 0, comm = MPI_Comm_c2f(MPI_COMM_WORLD);
-        i32 iparm[64] = {1, ordering}, error;
+        i32 iparm[64] = {1, path}, error;
+        const auto enter = [&](auto entry, auto... more) {
+            entry(state, &one, &one, &a.type, &phase, &a.n, a.values.data(), a.starts.data(), a.columns.data(), nullptr,
+                  &one, iparm, &silent, b.data(), x.data(), more..., &error);
+        };
         MPI_Barrier(MPI_COMM_WORLD);
-        const double time = seconds([&] {
-            vok_cpds_lp64_vavoviv(state, &one, &one, &a.type, &phase, &a.n, a.values.data(), a.starts.data(),
-                                  a.columns.data(), nullptr, &one, iparm, &silent, b.data(), x.data(), &comm, &error);
-        });
+        const double time =
+            seconds([&] { path == shared_memory ? enter(vok_pds_lp64_vavoviv) : enter(vok_cpds_lp64_vavoviv, &comm); });
         if (error) MPI_Abort(MPI_COMM_WORLD, 1);
         return time;
     };
@@ -48,51 +62,58 @@ void run_as_a_rank(i32 ordering)
     for (int i = 0; i < repetitions; ++i) result.factor = std::min(result.factor, call(22));
     for (int i = 0; i < repetitions; ++i) result.solve = std::min(result.solve, call(33));
     result.bytes += bytes_in_use();
-    MPI_Allreduce(MPI_IN_PLACE, &result.bytes, 1, MPI_DOUBLE, MPI_MAX, MPI_COMM_WORLD);
+    result.peak_bytes = peak_resident_bytes();
+    for (double* bytes : {&result.bytes, &result.peak_bytes})
+        MPI_Allreduce(MPI_IN_PLACE, bytes, 1, MPI_DOUBLE, MPI_MAX, MPI_COMM_WORLD);
     call(VOK_PDS_RELEASE);
     int rank;
     MPI_Comm_rank(MPI_COMM_WORLD, &rank);
-    if (rank == 0) std::printf("%g %g %g\n", result.factor, result.solve, result.bytes);
+    if (rank == 0) std::printf("%g %g %g %g\n", result.factor, result.solve, result.bytes, result.peak_bytes);
 }
 
-// Each is measured once.
-const Result& result_of(i64 ordering, i64 ranks)
+// Ranks that fail leave no bytes.
+void improve(Result& best, i32 path, i32 ranks)
 {
-    static std::map<std::pair<i64, i64>, Result> results;
-    const auto [place, fresh] = results.try_emplace({ordering, ranks});
-    Result& result = place->second;
-    if (!fresh) return result;
     setenv("PROGRAM", std::filesystem::read_symlink("/proc/self/exe").c_str(), true);
     const std::string command =
-        VOK_MPIEXEC " -n " + std::to_string(ranks) + " \"$PROGRAM\" --rank " + std::to_string(ordering);
+        VOK_MPIEXEC " -n " + std::to_string(ranks) + " \"$PROGRAM\" --rank " + std::to_string(path);
     FILE* const output = popen(command.c_str(), "r");
-    if (std::fscanf(output, "%lg %lg %lg", &result.factor, &result.solve, &result.bytes) != 3) result = {};
+    if (Result next;
+        std::fscanf(output, "%lg %lg %lg %lg", &next.factor, &next.solve, &next.bytes, &next.peak_bytes) == 4)
+        best = {std::min(best.factor, next.factor), std::min(best.solve, next.solve), next.bytes, next.peak_bytes};
     pclose(output);
-    return result;
 }
 
-double seconds_on_one_core()
-{
-    FactoredGrid grid(VOK_PDS_REAL_DEFINITE, side, 3);
-    const ThreadCap cap(1);
-    return std::min(seconds([&] { grid.call(22); }), seconds([&] { grid.call(22); }));
-}
+struct Results {
+    Result one_core;
+    std::map<i64, Result> on_ranks;
 
-void factor(benchmark::State& state, i32 ordering)
+    explicit Results(i32 path)
+    {
+        for (i32 round = 0; round < rounds; ++round) {
+            improve(one_core, shared_memory, 1);
+            for (i32 ranks = 1; ranks <= most_ranks; ranks *= 2) improve(on_ranks[ranks], path, ranks);
+        }
+    }
+};
+
+void factor(benchmark::State& state, i32 path)
 {
-    static const double one_core = seconds_on_one_core();
-    const Result &one = result_of(ordering, 1), &all = result_of(ordering, state.range(0));
+    static std::map<i32, Results> of_path;
+    Results& results = of_path.try_emplace(path, path).first->second;
+    const Result &one = results.on_ranks[1], &all = results.on_ranks[state.range(0)];
     if (all.bytes == 0) return state.SkipWithError("the ranks failed");
     for (auto _ : state) state.SetIterationTime(all.factor);
     state.counters["speedup"] = one.factor / all.factor;
-    state.counters["of_one_core"] = all.factor / one_core;
+    state.counters["of_one_core"] = all.factor / results.one_core.factor;
     state.counters["held"] = all.bytes / one.bytes;
+    state.counters["peak_MB"] = all.peak_bytes / 1e6;
     state.counters["solve_speedup"] = one.solve / all.solve;
 }
 
 void on_ranks(benchmark::internal::Benchmark* rows)
 {
-    rows->RangeMultiplier(2)->Range(1, 8)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+    rows->RangeMultiplier(2)->Range(1, most_ranks)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 
 BENCHMARK_CAPTURE(factor, analysis_on_the_root, central)->Apply(on_ranks);
