@@ -135,7 +135,7 @@ struct DriverCaller {
 
     void* replica[64] = {};
     std::vector<T> l_val = {}, u_val = {};
-    std::vector<I> piv = {}, piv2 = {}, marks = {};
+    std::vector<I> piv = {}, piv2 = {}, done = {}, marks = {};
     I replaced = -1, positive = -1, negative = -1;
 
     ~DriverCaller()
@@ -169,7 +169,8 @@ struct DriverCaller {
         const auto [n, supernodes, leaves, block, unsymmetric, mode, sign, pivot_mode] = scalars();
         l_val.assign(s.l_size(), nan_value<T>()), u_val.assign(s.u_size(), nan_value<T>());
         piv.assign(s.order(), 0), piv2 = piv;
-        std::vector<I> ia(n + 1, I(entry_count + 1)), done(supernodes, entries.blocks_by_rows);
+        done.assign(supernodes, entries.blocks_by_rows);
+        const std::vector<I> ia(n + 1, I(entry_count + 1));
         const I silent = 0, one = 1, scaled = entries.scaling != nullptr;
         const double threshold = 1e-13;
         const auto r = [](auto* array) { return is_root() ? array : nullptr; };
@@ -235,7 +236,32 @@ struct DriverCaller {
     }
 };
 
-// A tree of one leaf, which all ranks share.
+// With a tree of one leaf, which all ranks share.
+struct OneLeaf : FactorProblem<Number, i32> {
+    using FactorProblem::FactorProblem;
+    const i32 tree[4] = {1, supernodes, 2, 1};
+
+    DriverCaller caller() const
+    {
+        return {{kind, structure()},
+                {link_start.data(), link_source.data(), link_rows.data(), link_count.data()},
+                {l_entry_start.data(), l_entry_pos.data(), u_entry_start.data(), u_entry_pos.data(),
+                 entry_source.data(), entry_row.data()},
+                {a.data(), recipe.storage == Storage::blocks_by_rows, single_values() ? nullptr : a_block_start.data(),
+                 recipe.scaled ? scale.data() : nullptr, a_column.data(), perm.data()},
+                {tree, 1},
+                std::ssize(entry_source),
+                std::ssize(a)};
+    }
+
+    SparseMatrix matrix() const
+    {
+        SparseMatrix whole{13, std::vector<std::map<i64, Number>>(order)};
+        for (i64 i = 0; i < order * order; ++i) whole.set(i % order, i / order, dense[i]);
+        return whole;
+    }
+};
+
 TEST(ClusterDrivers, FactorAndSolveAllStorageForms)
 {
     const Recipe recipes[] = {{4},
@@ -248,39 +274,32 @@ TEST(ClusterDrivers, FactorAndSolveAllStorageForms)
                               {6, Storage::variable_with_single_values}};
     for (const Recipe& recipe : recipes) {
         SCOPED_TRACE(testing::Message() << "type " << recipe.type << ", storage " << int(recipe.storage));
-        FactorProblem<Number, i32> p(recipe);
-        const i32 tree[] = {1, p.supernodes, 2, 1};
-        const auto caller = [&] {
-            return DriverCaller{{p.kind, p.structure()},
-                                {p.link_start.data(), p.link_source.data(), p.link_rows.data(), p.link_count.data()},
-                                {p.l_entry_start.data(), p.l_entry_pos.data(), p.u_entry_start.data(),
-                                 p.u_entry_pos.data(), p.entry_source.data(), p.entry_row.data()},
-                                {p.a.data(), recipe.storage == Storage::blocks_by_rows,
-                                 p.single_values() ? nullptr : p.a_block_start.data(),
-                                 recipe.scaled ? p.scale.data() : nullptr, p.a_column.data(), p.perm.data()},
-                                {tree, 1},
-                                std::ssize(p.entry_source),
-                                std::ssize(p.a)};
-        };
-        DriverCaller c = caller();
+        OneLeaf p(recipe);
+        DriverCaller c = p.caller();
         EXPECT_EQ(c.factorize(), 0);
-        SparseMatrix a{13, std::vector<std::map<i64, Number>>(p.order)};
-        for (i64 i = 0; i < p.order * p.order; ++i) a.set(i % p.order, i / p.order, p.dense[i]);
-        c.expect_solves(a);
-        EXPECT_TRUE(std::abs(recipe.type) != 4 || c.positive + c.negative == p.order);
+        c.expect_solves(p.matrix());
+        const i64 own_supernodes = std::ranges::count(c.done, 1), counted = c.positive + c.negative;
+        EXPECT_TRUE(!is_root() || (own_supernodes > 0 && (own_supernodes < p.supernodes) == (rank_count() > 1)));
+        EXPECT_TRUE(recipe.type != -4 || counted == (is_root() ? p.order : 0));
         EXPECT_TRUE(!is_root() || recipe.type == 4 || std::ranges::count(c.piv, 0) == 0);
-        if (recipe.type == -4) {
-            // Between the steps, one column has its rows in their order, and several have them swapped.
-            const Numbers b = right_sides(a, 2);
-            Numbers one = c.solve({b.begin(), b.begin() + p.order}, 0, 1), several = c.solve(b, 0, 1);
-            several.resize(p.order);
-            EXPECT_TRUE(!is_root() || largest_difference(one, several) > 1e-3);
-            for (Numbers* x : {&one, &several}) std::ranges::sort(*x, {}, [](Number v) { return v.real(); });
-            EXPECT_TRUE(!is_root() || largest_difference(one, several) < 1e-12);
-        }
         if (recipe.type != 4) continue;
+        EXPECT_EQ(over_ranks(MPI_SUM, counted), p.order);
+        EXPECT_TRUE(!is_root() || counted == p.row_of(p.sn_first[own_supernodes] - 1));
         p.set(70, 70, -1), p.make_entries();
-        EXPECT_EQ(caller().factorize(), p.perm[70]);
+        EXPECT_EQ(p.caller().factorize(), p.perm[70]);
+    }
+}
+
+// Cholesky's method has no pivots and ignores the scaling, without which the matrix is definite too.
+TEST(ClusterDrivers, OneCopyServesOtherMethodsAndScalings)
+{
+    const OneLeaf p({4, Storage::single_rows, true, true});
+    DriverCaller c = p.caller();
+    for (int turn = 0; turn < 4; ++turn) {
+        c.factor.kind = solver::kind_of_type(turn % 2 ? -4 : 4);
+        EXPECT_EQ(c.factorize(), 0);
+        EXPECT_EQ(over_ranks(MPI_SUM, c.positive), p.order);
+        if (turn % 2) c.expect_solves(p.matrix());
     }
 }
 

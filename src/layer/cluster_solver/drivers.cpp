@@ -140,10 +140,11 @@ template <class T, class I> struct CallersReplica : Replica<T, I> {
     i64 list_layout[word_of_leaf_start + 1] = {};
 };
 
-// The root's replica lasts for one call, and so do the groups of all.
+// The root's replica lasts for one call, and so do the groups of all. The outcome has this rank's counts, or with
+// `sums` those of all on the root and none on the others.
 template <class T, class I>
 solver::Outcome factor_with(const Communicator& ranks, void** words, const WholeProblem<T, I>& whole, i64 slot,
-                            bool prints, I* piv, I* piv2)
+                            bool prints, bool sums, I* piv, I* piv2, I* done)
 {
     CallersReplica<T, I> roots, *replica = &roots;
     ranks.together([&] {
@@ -152,7 +153,9 @@ solver::Outcome factor_with(const Communicator& ranks, void** words, const Whole
         solver::release(words);
         words[0] = static_cast<solver::Record*>(replica = new CallersReplica<T, I>);
     });
-    const solver::Outcome outcome = replica->factor(ranks, whole, slot, prints);
+    solver::Outcome outcome = replica->factor(ranks, whole, slot, prints);
+    if (!sums || !ranks.is_root()) outcome.counts = sums ? solver::PivotCounts{} : replica->shares[slot].counts;
+    for (const Level& level : roots.levels) std::fill_n(done + level.own().first, level.own().size(), 1);
     replica->levels.clear();
     ranks.together([&] {
         if (!ranks.is_root()) replica->show(words, slot);
@@ -187,7 +190,8 @@ void blkl_cvavoviv_vbsr(VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_FACTOR, VOK_CLUSTE
             std::fill_n(done, *supernodes, 0);
         }
         ranks.require(whole.job.entries.scaling && !vb_row && size > 1 ? bad_argument : 0);
-        const solver::Outcome outcome = factor_with(ranks, replica, whole, *mnum - 1, *print != 0, piv, piv2);
+        const solver::Outcome outcome =
+            factor_with(ranks, replica, whole, *mnum - 1, *print != 0, *factor_mode == 2, piv, piv2, done);
         *replaced = I(outcome.counts.replaced), *positive = I(outcome.counts.positive),
         *negative = I(outcome.counts.negative);
         if (outcome.ok()) return;

@@ -32,6 +32,7 @@ public:
             factor_part(level);
             if (works_ahead()) attempt([&] { update_levels_above(level); });
         }
+        if (job_.own_counts) *job_.own_counts = outcome_.counts;
         return outcome_of_all();
     }
 

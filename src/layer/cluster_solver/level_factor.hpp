@@ -20,6 +20,7 @@ template <class T, class I> struct LevelJob {
     // Updates are summed for as many supernodes at a time as have so many values, and at least for one.
     i64 batch_values = INT64_MAX;
     bool prints_progress = false;
+    solver::PivotCounts* own_counts = nullptr;  // if set, receives those of this rank alone
 };
 
 // One pass (see tasks.hpp) over all levels; a second pass takes the top level only. All ranks call it. They get the

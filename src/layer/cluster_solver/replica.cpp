@@ -109,20 +109,35 @@ template <class T, class I> void Replica<T, I>::copy_lists(const Communicator& r
     });
 }
 
-template <class T, class I>
-void Replica<T, I>::copy_map(const Communicator& ranks, solver::Records<I> roots, Map& map) const
+template <class T, class I> i64 Replica<T, I>::first_record(const Map& map, i64 s) const
 {
-    const I* const start = map.records.start = ranks.copy_of(roots.start, structure.nodes + 1, map.start);
-    const auto first_record = [&](i64 s) -> i64 { return start[structure.first_node(s)] - 1; };
-    map.packing = {distribution, ranks.rank(), first_record};
-    const auto parts_of = [&](i32 rank, auto visit) {
+    return map.records.start[structure.first_node(s)] - 1;
+}
+
+// A rank's portion of one of a map's arrays.
+template <class T, class I>
+template <class X>
+const X* Replica<T, I>::portion_of(const Communicator& ranks, const Map& map, const X* roots, Array<X>& room) const
+{
+    return scatter_pieces(ranks, roots, room, map.packing.size(), [&](i32 rank, auto visit) {
         for (i64 level = 0; level < distribution.levels(); ++level)
             if (const Range part = distribution.part(rank, level); !part.empty())
-                visit({first_record(part.first), first_record(part.end)});
-    };
-    map.records.position = scatter_pieces(ranks, roots.position, map.position, map.packing.size(), parts_of);
-    map.records.source = scatter_pieces(ranks, roots.source, map.source, map.packing.size(), parts_of);
-    map.records.row = scatter_pieces(ranks, roots.row, map.row, map.packing.size(), parts_of);
+                visit({first_record(map, part.first), first_record(map, part.end)});
+    });
+}
+
+// The rows come each time: only a factorization that scales has them.
+template <class T, class I>
+void Replica<T, I>::copy_map(const Communicator& ranks, bool reuse, solver::Records<I> roots, Map& map) const
+{
+    if (const Communicator alone; !reuse || ranks.is_root()) {
+        const Communicator& receivers = reuse ? alone : ranks;
+        map.records.start = receivers.copy_of(roots.start, structure.nodes + 1, map.start);
+        map.packing = {distribution, ranks.rank(), [&](i64 s) { return first_record(map, s); }};
+        map.records.position = portion_of(receivers, map, roots.position, map.position);
+        map.records.source = portion_of(receivers, map, roots.source, map.source);
+    }
+    map.records.row = portion_of(ranks, map, roots.row, map.row);
 }
 
 template <class T, class I> PanelsInMemory<T, I> Replica<T, I>::panels_of(const Communicator& ranks, Share& share) const
@@ -145,12 +160,12 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
         const Communicator& receivers = reuse ? alone : ranks;
         copy_tables(receivers, whole);
         copy_lists(receivers);
-        copy_map(receivers, lower_records(whole.job.maps), lower_);
-        if (kind.has_upper())
-            copy_map(receivers, ranks.is_root() ? upper_records(whole.job.maps, structure.nodes) : solver::Records<I>{},
-                     upper_);
-        copied_ = true;
     }
+    copy_map(ranks, reuse, lower_records(whole.job.maps), lower_);
+    if (kind.has_upper())
+        copy_map(ranks, reuse, ranks.is_root() ? upper_records(whole.job.maps, structure.nodes) : solver::Records<I>{},
+                 upper_);
+    copied_ = true;
 
     const bool callers_panels = ranks.is_root() && whole.job.factor.l_val;
     ranks.together([&] {
@@ -158,8 +173,8 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
         Share& share = shares[slot];
         const PanelsInMemory<T, I> sizes = panels_of(ranks, share);
         if (!callers_panels) share.l_val.resize(sizes.lower.size()), share.u_val.resize(sizes.upper.size());
-        if (kind.method != solver::Method::cholesky) share.piv.assign(structure.order(), 0);
-        if (kind.has_upper()) share.piv2.assign(structure.order(), 0);
+        share.piv.assign(kind.method != solver::Method::cholesky ? structure.order() : 0, 0);
+        share.piv2.assign(kind.has_upper() ? structure.order() : 0, 0);
     });
     PanelsInMemory<T, I> panels = panels_of(ranks, shares[slot]);
     if (callers_panels) panels.factor.l_val = whole.job.factor.l_val, panels.factor.u_val = whole.job.factor.u_val;
@@ -179,7 +194,8 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
                                        .links = links_,
                                        .threshold = whole.job.threshold,
                                        .load = load,
-                                       .prints_progress = prints});
+                                       .prints_progress = prints,
+                                       .own_counts = &shares[slot].counts});
 }
 
 template <class T, class I>

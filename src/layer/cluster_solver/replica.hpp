@@ -43,7 +43,8 @@ template <class T, class I> class Replica : public solver::Record {
 public:
     struct Share {
         Array<T> l_val, u_val;
-        Array<I> piv, piv2;  // of all rows; 0 in those of other ranks
+        Array<I> piv, piv2;          // of all rows; 0 in those of other ranks
+        solver::PivotCounts counts;  // of its own rows
     };
 
     // All ranks call these two, which may throw a Failure. `whole` is read on the root. The structure is sent only if
@@ -74,7 +75,10 @@ private:
     void plan(const Communicator& ranks, const WholeProblem<T, I>& whole);
     void copy_tables(const Communicator& ranks, const WholeProblem<T, I>& whole);
     void copy_lists(const Communicator& ranks);
-    void copy_map(const Communicator& ranks, solver::Records<I> roots, Map& map) const;
+    i64 first_record(const Map& map, i64 s) const;
+    template <class X>
+    const X* portion_of(const Communicator& ranks, const Map& map, const X* roots, Array<X>& room) const;
+    void copy_map(const Communicator& ranks, bool reuse, solver::Records<I> roots, Map& map) const;
     PanelsInMemory<T, I> panels_of(const Communicator& ranks, Share& share) const;
 
     bool copied_ = false;
