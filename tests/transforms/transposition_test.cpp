@@ -105,5 +105,21 @@ TYPED_TEST(Transposition, AddsIntoAnOperandToo)
         });
 }
 
+TEST(TranspositionByOne, LeavesAnInfiniteValueItsOtherPart)
+{
+    using T = vok_complex16;
+    const T infinite(INFINITY, 1);
+    for (const char trans : {'N', 'T', 'C', 'R'}) {
+        std::vector<T> a(6, infinite), plain(9), strided(18);
+        core::omatcopy('C', trans, 2, 3, T(1), a.data(), 2, plain.data(), 3);
+        core::omatcopy2_seq('C', trans, 2, 3, T(1), a.data(), 2, 1, strided.data(), 6, 2);
+        vok_core_test_fail_allocations_after(0);
+        core::imatcopy('C', trans, 2, 3, T(1), a.data(), 2, trans == 'T' || trans == 'C' ? 3 : 2);
+        vok_core_test_fail_allocations_after(-1);
+        for (const T result : {plain[0], strided[0], a[0]})
+            EXPECT_EQ(result, trans == 'C' || trans == 'R' ? conjugate(infinite) : infinite) << trans;
+    }
+}
+
 }  // namespace
 }  // namespace vok::test

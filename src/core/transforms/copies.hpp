@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "common/buffer.hpp"
+#include "common/letters.hpp"
 #include "common/scalar.hpp"
 #include "core/transforms/tile.hpp"
 
@@ -16,8 +17,8 @@ struct Operation {
     bool transposed, conjugated;
 
     explicit Operation(char letter)
-        : transposed((letter & ~0x20) == 'T' || (letter & ~0x20) == 'C'),
-          conjugated((letter & ~0x20) == 'R' || (letter & ~0x20) == 'C')
+        : transposed(blas::is(letter, 'T') || blas::is(letter, 'C')),
+          conjugated(blas::is(letter, 'R') || blas::is(letter, 'C'))
     {
     }
 };
@@ -32,25 +33,30 @@ template <class T> struct Block {
     alignas(64) T data[block_edge * block_edge];
 };
 
-// What happens to each value on its way.
+// What happens to each value on its way. A factor of 1 multiplies nothing: its imaginary 0 times an infinity is NaN.
 template <class T> struct Factor {
     T alpha;
     bool conjugated;
 
-    bool changes() const { return alpha != T(1) || (conjugated && !std::is_floating_point_v<T>); }
-    T operator()(T x) const { return product(alpha, conjugated ? conjugate(x) : x); }
-
-    void apply(T* x, i64 n) const
+    bool changes() const { return alpha != T(1) || (conjugated && is_complex<T>); }
+    T operator()(T x) const
     {
-        if (conjugated)
-            for (i64 i = 0; i < n; ++i) x[i] = product(alpha, conjugate(x[i]));
-        else
-            for (i64 i = 0; i < n; ++i) x[i] = product(alpha, x[i]);
+        if (conjugated) x = conjugate(x);
+        return alpha == T(1) ? x : product(alpha, x);
     }
+
     void apply(T* x, i64 rows, i64 columns, i64 ldx) const
     {
         if (!changes()) return;
-        for (i64 j = 0; j < columns; ++j) apply(x + j * ldx, rows);
+        for (i64 j = 0; j < columns; ++j) {
+            T* const column = x + j * ldx;
+            if (alpha == T(1))
+                for (i64 i = 0; i < rows; ++i) column[i] = conjugate(column[i]);
+            else if (conjugated)
+                for (i64 i = 0; i < rows; ++i) column[i] = product(alpha, conjugate(column[i]));
+            else
+                for (i64 i = 0; i < rows; ++i) column[i] = product(alpha, column[i]);
+        }
     }
 };
 

@@ -11,7 +11,7 @@ struct Shape {
 
     Shape(char ordering, i64 rows, i64 cols) : m(rows), n(cols)
     {
-        if ((ordering & ~0x20) == 'R') std::swap(m, n);
+        if (blas::is(ordering, 'R')) std::swap(m, n);
     }
     bool empty() const { return m < 1 || n < 1; }
 };
