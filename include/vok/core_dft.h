@@ -18,7 +18,8 @@ enum {
     VOK_DFT_NO_MEMORY = 1,
     VOK_DFT_WRONG_LENGTH = 2, /* below 1, or more points than can be counted */
     VOK_DFT_NO_DATA = 3,
-    VOK_DFT_NOT_SUPPORTED = 4, /* packed real values in more than one dimension, or another domain than the committed one */
+    VOK_DFT_NOT_SUPPORTED = 4, /* packed real values in more than one dimension, or a node that isn't committed for
+                                * this precision and domain */
     VOK_DFT_ALREADY_COMMITTED = 7
 };
 
@@ -59,7 +60,7 @@ typedef struct vok_dft_batch {
     int64_t count, in_distance, out_distance;
 } vok_dft_batch;
 
-/* Transforms one line of adjoining points. */
+/* Transforms one line of adjoining points. The workspace has the node's work_bytes and starts at a multiple of 64. */
 typedef int32_t (*vok_dft_line)(void* input, void* output, vok_dft_node* node, void* workspace);
 
 /* A one-dimensional transform of len1 * len2 points, done as two sweeps of short ones. */
@@ -159,8 +160,8 @@ int32_t vok_dft_create_node(vok_dft_node** slot, int32_t config_b8, int32_t conf
  * len1 * len2 is the node's length. */
 int32_t vok_dft_plan_four_step(vok_dft_node* node, int64_t len1, int64_t len2, int32_t mode);
 
-/* The first sweep of such a transform, from source to target, with the twiddle factors; `direction` is the sign of
- * the exponent. line, lines, workspace and zero aren't used. */
+/* The first sweep of such a transform, from source to target, with the twiddle factors; `direction` is 1 for
+ * forward and -1 for backward. line, lines, workspace and zero aren't used. */
 int32_t vok_dft_xc_4step_1_2(vok_dft_node* node, int64_t len1, int64_t len2, vok_complex8* source,
                              vok_complex8* target, vok_dft_line line, int64_t lines, void* workspace,
                              vok_dft_four_step* record, int64_t zero, int64_t direction);
@@ -168,7 +169,8 @@ int32_t vok_dft_xz_4step_1_2(vok_dft_node* node, int64_t len1, int64_t len2, vok
                              vok_complex16* target, vok_dft_line line, int64_t lines, void* workspace,
                              vok_dft_four_step* record, int64_t zero, int64_t direction);
 
-/* The second sweep, in place, times scale; `line` is the node's forward or backward function. */
+/* The second sweep, in place, times scale; `line` is the node's forward or backward function. ld, lines
+ * and workspace aren't used. */
 int32_t vok_dft_xc_4step_3(vok_complex8* data, int64_t len1, int64_t len2, int64_t ld, vok_dft_line line,
                            int64_t lines, vok_dft_node* node, void* workspace, float scale);
 int32_t vok_dft_xz_4step_3(vok_complex16* data, int64_t len1, int64_t len2, int64_t ld, vok_dft_line line,

@@ -477,6 +477,24 @@ TEST(DftCommit, RefusesWhatItCantTransform)
     EXPECT_EQ(vok_dft_compute_forward_dz_par(linked.get(), reals.data(), nullptr, nullptr), VOK_DFT_NOT_SUPPORTED);
 }
 
+TEST(DftCommit, OnlyWhatWasCommittedIsComputed)
+{
+    const auto line = create({16}, false, VOK_DFT_IN_PLACE);
+    std::vector<vok_complex16> x(32);
+    const auto compute = [&] { return vok_dft_compute_forward_z_par(line.get(), x.data(), nullptr); };
+    EXPECT_EQ(compute(), VOK_DFT_NOT_SUPPORTED) << "no commit";
+    ASSERT_EQ(vok_dft_commit_node_s_c2c_1d_omp(line->node), 0);
+    EXPECT_EQ(compute(), VOK_DFT_NOT_SUPPORTED) << "the other precision";
+    ASSERT_EQ(vok_dft_commit_node_d_c2c_1d_omp(line->node), 0);
+    EXPECT_EQ(compute(), 0);
+
+    line->dimension[0].length = 32;
+    vok_core_test_fail_allocations_after(0);
+    EXPECT_EQ(vok_dft_commit_node_d_c2c_1d_omp(line->node), VOK_DFT_NO_MEMORY);
+    vok_core_test_fail_allocations_after(-1);
+    EXPECT_EQ(compute(), VOK_DFT_NOT_SUPPORTED) << "the tables of the old length";
+}
+
 // Not the memory of as many lines as a register has lanes.
 TEST(DftCommit, LargePrimeFactorsTakeTheMemoryOfOneLine)
 {

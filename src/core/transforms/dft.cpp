@@ -177,7 +177,8 @@ template <Direction direction, class From, class To> i32 compute(const vok_dft_n
 {
     using R = Real<From>;
     constexpr bool from_real = std::is_same_v<From, R>, to_real = std::is_same_v<To, R>;
-    if (engine_of<R>(top).is_real() != (from_real || to_real) || (from_real && to_real && top.next))
+    if (!committed_for<R>(top) || engine_of<R>(top).is_real() != (from_real || to_real) ||
+        (from_real && to_real && top.next))
         return VOK_DFT_NOT_SUPPORTED;
     return status_of([&] {
         if constexpr (from_real != to_real) {
@@ -195,8 +196,8 @@ template <Direction direction, class From, class To> i32 compute(const vok_dft_n
 template <class R, Direction direction>
 i32 transform_line(void* input, void* output, vok_dft_node* node, void* workspace)
 {
+    if (!committed_for<R>(*node) || engine_of<R>(*node).is_real()) return VOK_DFT_NOT_SUPPORTED;
     const EngineOf<R>& engine = engine_of<R>(*node);
-    if (engine.is_real()) return VOK_DFT_NOT_SUPPORTED;
     const Lines<Complex<R>> from{static_cast<Complex<R>*>(input), 1}, to{static_cast<Complex<R>*>(output), 1};
     return status_of([&] {
         if (engine.single)
@@ -215,6 +216,8 @@ bool go_alone(i64 points, i64 lines, bool adjoining, i64 lanes)
     return points > longest_convolved_in_lanes && (has_large_factor(points) || lines < groups_for_all_threads * lanes);
 }
 
+void free_engine(vok_dft_node& node) { delete static_cast<Engine*>(std::exchange(node.engine, nullptr)); }
+
 template <class R> EngineOf<R>& install_engine(vok_dft_node& node, i64 lines, bool real)
 {
     const i64 n = node.length, lanes = lanes_of_processor<R>();
@@ -229,7 +232,7 @@ template <class R> EngineOf<R>& install_engine(vok_dft_node& node, i64 lines, bo
         node.work_bytes = engine->single.emplace(n, lanes).room() * i64(sizeof(Complex<R>));
     else
         node.work_bytes = engine->plan.emplace(n, lanes).room() * i64(sizeof(R));
-    delete static_cast<Engine*>(node.engine);
+    free_engine(node);
     node.engine = static_cast<Engine*>(engine.get());
     node.forward_c = transform_line<float, Direction::forward>;
     node.backward_c = transform_line<float, Direction::backward>;
@@ -244,7 +247,7 @@ void free_node(vok_dft_node* node)
 {
     if (!node) return;
     free_four_step(*node);
-    delete static_cast<Engine*>(node->engine);
+    free_engine(*node);
     delete node;
 }
 
@@ -337,6 +340,7 @@ void prepare_node(vok_dft_node* node)
 {
     free_children(*node);
     free_four_step(*node);
+    free_engine(*node);
     if (node->fill_hooks) node->fill_hooks(node);
 }
 
@@ -402,8 +406,9 @@ i32 vok_dft_create_node(vok_dft_node** slot, i32 config_b8, i32 config_b4, i32 d
 i32 vok_dft_plan_four_step(vok_dft_node* node, i64 len1, i64 len2, i32 mode)
 {
     if (len1 < 1 || len2 < 1 || node->length % len1 || node->length / len1 != len2) return VOK_DFT_WRONG_LENGTH;
-    const bool single = dynamic_cast<EngineOf<float>*>(static_cast<Engine*>(node->engine));
-    return single ? plan_four_step<float>(*node, len1, len2, mode) : plan_four_step<double>(*node, len1, len2, mode);
+    if (committed_for<float>(*node)) return plan_four_step<float>(*node, len1, len2, mode);
+    if (committed_for<double>(*node)) return plan_four_step<double>(*node, len1, len2, mode);
+    return VOK_DFT_NOT_SUPPORTED;
 }
 
 // The first letter of the form is the precision, the third the domain.

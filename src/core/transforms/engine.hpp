@@ -9,11 +9,16 @@
 namespace vok::core::fft {
 
 struct Engine {
+    explicit Engine(size_t real_bytes) : real_bytes(real_bytes) {}
     virtual ~Engine() = default;
+
+    const size_t real_bytes;
 };
 
 // The tables for one kind of lines, complex or real, side by side or one at a time.
 template <class R> struct EngineOf : Engine {
+    EngineOf() : Engine(sizeof(R)) {}
+
     std::optional<Plan<R>> plan;
     std::optional<SingleLine<R>> single;
     std::optional<RealPlan<R>> real_plan;
@@ -26,6 +31,14 @@ template <class R> struct EngineOf : Engine {
 
     bool is_real() const { return real_plan || real_single; }
 };
+
+// Whether this node and all behind it have their tables, in this precision.
+template <class R> bool committed_for(const vok_dft_node& top)
+{
+    for (const vok_dft_node* node = &top; node; node = node->next)
+        if (!node->engine || static_cast<const Engine*>(node->engine)->real_bytes != sizeof(R)) return false;
+    return true;
+}
 
 template <class R> const EngineOf<R>& engine_of(const vok_dft_node& node)
 {

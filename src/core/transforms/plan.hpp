@@ -71,7 +71,6 @@ template <class R> class RealPlan {
 public:
     RealPlan(i64 length, i64 lanes);
 
-    i64 length() const { return length_; }
     i64 lanes() const { return plan_.lanes(); }
     i64 room() const { return plan_.room() + 2 * lanes(); }
 

@@ -115,7 +115,7 @@ template <class T> struct Transform {
     {
         const bool in_place = top.placement == VOK_DFT_IN_PLACE;
         T* const target = in_place ? input : output;
-        // All memory first: without it the caller's data stays as it was.
+        // The driver's own memory first. In place, a sweep that finds none for itself can still leave the data changed.
         std::optional<WorkMatrix> work;
         if (record.mode == 0 && !work.emplace(record, size_t(ld * len1) * sizeof(T)).data()) return VOK_DFT_NO_MEMORY;
         const i64 bytes = std::max(record.first_node->work_bytes, record.second_node->work_bytes);
