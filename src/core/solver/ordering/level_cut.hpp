@@ -65,8 +65,9 @@ public:
     {
         const I middle = depth / 2;
         Weights kept;
-        I next = reached;
-        for (I v; next > 0 && level[v = found_[next - 1]] >= middle - 1; --next) {
+        I next = reached;  // ends at the first vertex that may sink
+        while (next > 0 && level[found_[next - 1]] >= middle - 1) {
+            const I v = found_[--next];
             if (level[v] > middle) kept.above += graph_->weights[v];
             if (level[v] == middle) kept.in_middle += graph_->weights[v];
             if (level[v] == middle && higher_[v] > 0) kept.separator += graph_->weights[v];

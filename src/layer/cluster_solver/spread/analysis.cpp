@@ -201,9 +201,10 @@ template <class I> void SpreadHandle<I>::map_entries()
 {
     const Structure<I> structure = whole.symbolic.structure();
     const Array<I>& supernode_of = whole.symbolic.sn_of_col;
-    const Pattern<I> whole_graph = solver::pattern_of(whole.xadj, whole.adjncy);
-    const bool fits = whole_graph.entries() + whole.n < std::numeric_limits<I>::max();
+    const Pattern<I> neighbours = solver::pattern_of(whole.xadj, whole.adjncy);
+    const bool fits = neighbours.entries() + whole.n < std::numeric_limits<I>::max();
     this->ranks.require(fits ? status::ok : status::no_memory);
+
     // Calls visit(in U, node of the column, node in its list, source). The graph stands in for other ranks' rows.
     const auto for_records = [&](const auto& visit) {
         for (i64 i = 0; i < whole.n; ++i) {
@@ -218,7 +219,7 @@ template <class I> void SpreadHandle<I>::map_entries()
                 continue;
             }
             record(v, 0);
-            for (const I u : whole_graph.row(v)) record(u, 0);
+            for (const I u : neighbours.row(v)) record(u, 0);
         }
     };
     const Team team = this->team();
