@@ -16,8 +16,9 @@ constexpr double largest_share_of_a_tree = 0.7;
 
 // The ranks of a cluster can't help each other out, so for them the cut that promises the shortest time is sought,
 // among so many. The members of an inner node take turns: about this share of its work is done by one at a time.
+// A half has inner nodes of its own, so each rank beyond its first loses about the second share of its time to them.
 constexpr i64 most_cuts_for_ranks = 64;
-constexpr double serial_share_of_a_node = 0.15;
+constexpr double serial_share_of_a_node = 0.25, serial_share_of_a_half = 0.1;
 
 // Enough for uneven shares of the ranks.
 constexpr i64 leaves_for_ranks(i64 ranks) { return i64(std::bit_ceil(uint64_t(ranks))) * (ranks > 2 ? 2 : 1); }
@@ -137,7 +138,12 @@ private:
             const i64 worth = std::lround(all * heaviest);
             for (const i64 left : {half, std::max(half, std::min({worth, ranks - 1, leaves_of_a_half}))}) {
                 Halves halves = halve(forest.roots, forest.total, double(ranks - left) / all);
-                if (const double time = above + std::max(halves.load[0], halves.load[1]) / all; time < shortest)
+                const auto time_of = [&](double load, i64 own) {
+                    return load / all * (1 + serial_share_of_a_half * double(own - 1));
+                };
+                const double time =
+                    above + std::max(time_of(halves.load[0], left), time_of(halves.load[1], ranks - left));
+                if (time < shortest)
                     shortest = time, best = {std::move(halves), std::ssize(forest.taken), ranks - left};
             }
             if (forest.roots.empty()) break;
