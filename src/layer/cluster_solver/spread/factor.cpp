@@ -57,6 +57,7 @@ void deliver_values(const Team& team, const ForValues& for_values, const BlockVa
 template <class T, class I, class Visit>
 void for_block(I row, I column, i64 p, const T* values, i64 block, bool by_rows, const Visit& visit)
 {
+    if (block == 1) return visit(Value<T, I>{row, column, values[p]});
     values += p * block * block;
     for (i64 j = 0; j < block; ++j)
         for (i64 i = 0; i < block; ++i)
@@ -109,9 +110,11 @@ template <class T, class I> Tracked<T> SpreadPath<T, I>::dealt_values(const Requ
     const i64 block = this->block();
     Tracked<T> values = zeros<T>(this->team(), std::ssize(this->rows.column), block);
     const auto for_values = [&](const auto& put) {
+        i32 holder = 0;
         this->for_callers_entries(request, [&](I i, I j, i64 p) {
+            while (i >= this->shares.of(holder).end) ++holder;
             for_block(i, j, p, static_cast<const T*>(request.call.a), block, request.base() == 0,
-                      [&](const Value<T, I>& item) { put(this->shares.holder(i), item); });
+                      [&](const Value<T, I>& item) { put(holder, item); });
         });
     };
     deliver_values<T, I>(this->team(), for_values, {this->rows.pattern(), values.data(), block});
