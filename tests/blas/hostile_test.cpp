@@ -4,6 +4,7 @@
 
 #include "guarded.hpp"
 #include "layer/blas/threaded.hpp"
+#include "narrow_vectors.hpp"
 #include "support.hpp"
 
 namespace vok::test {
@@ -120,6 +121,7 @@ TYPED_TEST(HostileSearch, TheFirstOfEqualsWinsAndANanBeatsAll)
     constexpr i64 n = 1100;
     const T infinity = value<T>(-std::numeric_limits<double>::infinity(), 1);
     for (const i64 place : {0, 1, 63, 255, 256, 700, 1023, 1090}) {
+        const NarrowVectors narrow(place % 2);
         const auto with = [&](T first, T later) {
             std::vector<T> x(n, value<T>(1, -1));
             for (const i64 i : {place + 1, place + 8, n - 1}) x[size_t(i)] = later;

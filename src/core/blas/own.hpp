@@ -6,12 +6,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <string_view>
 
 #include "common/names.hpp"
 #include "common/scalar.hpp"
-#include "core/lapack/small_matrix.hpp"
+#include "core/blas/extremes.hpp"
 
 namespace vok::core::own {
 
@@ -35,56 +34,6 @@ inline float sdsdot(i64 n, float sb, const float* x, i64 incx, const float* y, i
 {
     return float(sb + dsdot(n, x, incx, y, incy));
 }
-
-// The best magnitude among so many neighbours, a multiple of the lanes; NaN if there is one.
-template <i64 count, class T, class Better> Real<T> best_magnitude(const T* x, Better better)
-{
-    using L = small::Lanes<T>;
-    constexpr int chains = 4;
-    static_assert(count % (chains * L::count) == 0);
-    // Magnitudes add up to a NaN only if one of them is.
-    typename L::Vector best[chains], sum[chains];
-    for (int c = 0; c < chains; ++c) best[c] = sum[c] = L::magnitudes(x + c * L::count);
-    for (i64 i = chains * L::count; i < count; i += chains * L::count)
-        for (int c = 0; c < chains; ++c) {
-            const auto next = L::magnitudes(x + i + c * L::count);
-            best[c] = better(next, best[c]) ? next : best[c];
-            sum[c] += next;
-        }
-    for (int c = 1; c < chains; ++c) {
-        best[0] = better(best[c], best[0]) ? best[c] : best[0];
-        sum[0] += sum[c];
-    }
-    Real<T> result = best[0][0], total = 0;
-    for (int lane = 0; lane < L::bytes / int(sizeof(Real<T>)); ++lane) {
-        if (better(best[0][lane], result)) result = best[0][lane];
-        total += sum[0][lane];
-    }
-    return std::isnan(total) ? total : result;
-}
-
-// Position of the first element that is better than all before it. A NaN wins at once. Neighbours are judged by
-// whole stretches, and only the best stretch is searched.
-template <class T, class Better> i64 extreme(i64 n, const T* x, i64 incx, Better better)
-{
-    if (n < 1 || incx < 1) return 0;
-    constexpr i64 stretch = 1024 / sizeof(T);
-    Real<T> best = magnitude(x[0]);
-    i64 position = 0, i = 0;
-    const auto consider = [&](Real<T> value) {
-        if (!better(value, best) && !std::isnan(value)) return;
-        best = value;
-        position = i;
-    };
-    for (; incx == 1 && i + stretch <= n && !std::isnan(best); i += stretch)
-        consider(best_magnitude<stretch>(x + i, better));
-    for (; i < n && !std::isnan(best); ++i) consider(magnitude(x[i * incx]));
-    while (magnitude(x[position * incx]) != best && !std::isnan(magnitude(x[position * incx]))) ++position;
-    return position + 1;
-}
-
-template <class T> i64 amax(i64 n, const T* x, i64 incx) { return extreme(n, x, incx, std::greater<>()); }
-template <class T> i64 amin(i64 n, const T* x, i64 incx) { return extreme(n, x, incx, std::less<>()); }
 
 // The position of the first argument that gemmt can't work with, or 0. The products that it is made of would
 // refuse them too, but leave nothing to put into C.

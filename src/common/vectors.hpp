@@ -1,0 +1,64 @@
+// Code that is written once for vector registers of any length, and compiled for each that a processor may have.
+#pragma once
+
+#include <vok/core_service.h>
+
+#include <type_traits>
+
+namespace vok {
+
+template <class R, int lanes> struct VectorOf {
+    typedef R type [[gnu::vector_size(lanes * sizeof(R))]];
+};
+template <class R> struct VectorOf<R, 1> {
+    using type = R;
+};
+
+// Calls f(0), f(1) ... in straight code, so that arrays of vectors stay in registers.
+template <int count, class F> [[gnu::always_inline]] inline void unrolled(const F& f)
+{
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i) f(i);
+}
+
+template <class Body> [[gnu::flatten, gnu::noinline]] void with_narrow_vectors(const Body& body)
+{
+    body(std::integral_constant<int, 32>());
+}
+
+#ifdef __x86_64__
+template <class Body>
+[[gnu::flatten, gnu::target("avx512f,avx512vl,avx512dq,prefer-vector-width=512")]] void with_wide_vectors(
+    const Body& body)
+{
+    body(std::integral_constant<int, 64>());
+}
+#endif
+
+inline int widest_vector_bytes()
+{
+#ifdef __x86_64__
+    if (vok_serv_get_vector_size() == 64) return 64;
+#endif
+    return 32;
+}
+
+// Calls body(bytes) for vectors of so many bytes, which the processor must have. Where they are wider than those of
+// the rest of the library, it is compiled for them with all that it calls.
+template <int bytes, class Body> void with_vectors_of(const Body& body)
+{
+#ifdef __x86_64__
+    if constexpr (bytes == 64)
+        with_wide_vectors(body);
+    else
+#endif
+        body(std::integral_constant<int, bytes>());
+}
+
+// The same for the processor's widest vectors; their size is a constant.
+template <class Body> void with_widest_vectors(const Body& body)
+{
+    widest_vector_bytes() == 64 ? with_vectors_of<64>(body) : with_narrow_vectors(body);
+}
+
+}  // namespace vok
