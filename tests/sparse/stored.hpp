@@ -6,6 +6,7 @@
 
 #include "core/sparse/handle.hpp"
 #include "core/testing.h"
+#include "narrow_vectors.hpp"
 #include "sparse/matrices.hpp"
 
 namespace vok::test {
@@ -274,11 +275,5 @@ inline Places scattered(i64 rows, i64 cols, i64 least, i64 most)
             places.push_back({i, i64(random()) % cols});
     return places;
 }
-
-// Has the kernels do without the widest vectors for as long as it lives.
-struct NarrowVectors {
-    explicit NarrowVectors(bool on) { vok_core_test_use_narrow_vectors(on); }
-    ~NarrowVectors() { vok_core_test_use_narrow_vectors(0); }
-};
 
 }  // namespace vok::test

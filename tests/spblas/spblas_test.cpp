@@ -3,7 +3,9 @@
 #include <vok/core_service.h>
 
 #include "core/testing.h"
+#include "guarded.hpp"
 #include "layer/spblas/threaded.hpp"
+#include "narrow_vectors.hpp"
 #include "support.hpp"
 
 namespace vok::test {
@@ -99,6 +101,7 @@ template <class T, class I> struct Storage {
     std::vector<I> one, two, three;
     std::string descr;  // filled in but for the kind, triangle and diagonal
     I m, k;
+    i64 block = 1;
 
     const char* descriptor(const Letters& l)
     {
@@ -119,7 +122,6 @@ template <class T, class I> struct Storage {
 
 // Rows with gaps between them, whose positions count from neither 0 nor 1, some with their entries out of order.
 template <class T, class I> struct InCsr : Storage<T, I> {
-    static constexpr i64 block = 1;
     InCsr(const Dense<T>& a, bool zero_based) : Storage<T, I>(a, zero_based)
     {
         for (i64 i = 0; i < a.rows; ++i) {
@@ -181,7 +183,6 @@ template <class T, class I> struct InCsc : InCsr<T, I> {
 };
 
 template <class T, class I> struct InCoo : Storage<T, I> {
-    static constexpr i64 block = 1;
     I count;
     InCoo(const Dense<T>& a, bool zero_based) : Storage<T, I>(a, zero_based)
     {
@@ -218,14 +219,16 @@ template <class T, class I> struct InCoo : Storage<T, I> {
 };
 
 template <class T, class I> struct InBsr : Storage<T, I> {
-    static constexpr i64 block = 3;
-    InBsr(const Dense<T>& a, bool zero_based) : Storage<T, I>(a, zero_based)
+    using Storage<T, I>::block;
+    InBsr(const Dense<T>& a, bool zero_based, i64 order = 3) : Storage<T, I>(a, zero_based)
     {
+        block = order;
         this->m = I(a.rows / block);
         this->k = I(a.columns / block);
         for (i64 i = 0; i < this->m; ++i) {
             this->one.push_back(I(this->two.size() + !zero_based));
-            for (i64 j = 0; j < this->k; ++j) {
+            for (i64 step = 0; step < this->k; ++step) {
+                const i64 j = i % 2 ? (step + 1) % this->k : step;  // some rows are out of order
                 this->two.push_back(I(j + !zero_based));
                 for (i64 p = 0; p < block * block; ++p)
                     this->values.push_back(zero_based ? a(i * block + p / block, j * block + p % block)
@@ -257,7 +260,6 @@ template <class T, class I> struct InBsr : Storage<T, I> {
 };
 
 template <class T, class I> struct InDia : Storage<T, I> {
-    static constexpr i64 block = 1;
     I ld, count;
     InDia(const Dense<T>& a, bool) : Storage<T, I>(a, false), ld(I(a.rows + 1)), count(I(a.rows + a.columns - 1))
     {
@@ -294,7 +296,6 @@ template <class T, class I> struct InDia : Storage<T, I> {
 
 // Holds both triangles, one after the other, since the triangle letter says which one the arrays have.
 template <class T, class I> struct InSkyline : Storage<T, I> {
-    static constexpr i64 block = 1;
     std::vector<T> upper;
     InSkyline(const Dense<T>& a, bool zero_based) : Storage<T, I>(a, false)
     {
@@ -343,7 +344,7 @@ template <class Both> class Spblas : public testing::Test {
 protected:
     using T = typename Both::Value;
     using I = typename Both::Index;
-    static constexpr i64 columns = 6;  // a group of columns that share a pass over the matrix, and two more
+    i64 columns = 6;  // a group of columns that share a pass over the matrix, and two more
     const T alpha = value<T>(0.5, -1);
 
     void TearDown() override { vok_core_test_fail_allocations_after(-1); }
@@ -370,13 +371,13 @@ protected:
         return letters;
     }
 
-    template <class Stored> void check_products(const char* kinds, const Dense<T>& a, bool zero_based)
+    template <class Stored> void check_products(const char* kinds, const Dense<T>& a, bool zero_based, auto... order)
     {
         SCOPED_TRACE(zero_based ? "from 0" : "from 1");
-        Stored stored(a, zero_based);
+        Stored stored(a, zero_based, order...);
         const bool by_rows = stored.zero_based();
         for_all_letters(kinds, [&](const Letters& letters) {
-            const Dense<T> m = described(a, effective<Stored>(letters), Stored::block);
+            const Dense<T> m = described(a, effective<Stored>(letters), stored.block);
             const Dense<T> b{m.columns, columns, random_values<T>(m.columns * columns, 3)};
             Dense<T> c{m.rows, columns, random_values<T>(m.rows * columns, 4)}, expected = product(m, b);
             const T beta = letters.diagonal == 'N' ? value<T>(2, 1) : T(0);
@@ -396,14 +397,14 @@ protected:
     }
 
     // Solves for a right-hand side that a known X gives.
-    template <class Stored> void check_solves(const char* kinds, const Dense<T>& a, bool zero_based)
+    template <class Stored> void check_solves(const char* kinds, const Dense<T>& a, bool zero_based, auto... order)
     {
         SCOPED_TRACE(zero_based ? "from 0" : "from 1");
-        Stored stored(a, zero_based);
+        Stored stored(a, zero_based, order...);
         const bool by_rows = stored.zero_based();
         for_all_letters(kinds, [&](const Letters& letters) {
             const Dense<T> x{a.rows, columns, random_values<T>(a.rows * columns, 3)};
-            const Dense<T> b = product(described(a, effective<Stored>(letters), Stored::block), x);
+            const Dense<T> b = product(described(a, effective<Stored>(letters), stored.block), x);
             Dense<T> expected = x, unset = x;
             for (T& entry : expected.values) entry *= alpha;
             for (T& entry : unset.values) entry = nan_value<T>();
@@ -440,6 +441,34 @@ TYPED_TEST(Spblas, Coo) { TYPES this->template check<InCoo<T, I>>("G", "GSHATD")
 TYPED_TEST(Spblas, Bsr) { TYPES this->template check<InBsr<T, I>>("G", "GSHATD"); }
 TYPED_TEST(Spblas, Diagonals) { TYPES this->template check<InDia<T, I>>("G", "GSHATD"); }
 TYPED_TEST(Spblas, Skyline) { TYPES this->template check<InSkyline<T, I>>("", "SHATD"); }
+
+// Orders with kernels of their own and others, against columns that fill their vectors, overlap in them, or leave some.
+TYPED_TEST(Spblas, BlockOrdersAndColumnCounts)
+{
+    TYPES
+    const std::pair<i64, i64> cases[] = {{1, 35}, {2, 33}, {2, 7}, {3, 17}, {4, 9},
+                                         {5, 3},  {6, 2},  {7, 1}, {8, 4},  {11, 5}};
+    for (const auto& [order, columns] : cases)
+        for (const bool zero_based : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "order " << order << ", columns " << columns);
+            this->columns = columns;
+            const NarrowVectors narrow(sizeof(I) == 8);
+            const Dense<T> a = sparse_matrix<T>(3 * order, 3 * order);
+            this->template check_products<InBsr<T, I>>("GSHATD", a, zero_based, order);
+            this->template check_solves<InBsr<T, I>>("TD", a, zero_based, order);
+        }
+}
+
+// No such matrix is Hermitian, but the operation letter still says how long the vectors are.
+TEST(SpblasBsr, AHermitianProductThatIsNotSquareStaysInItsVectors)
+{
+    using T = std::complex<double>;
+    const i32 starts[] = {0, 2}, columns[] = {0, 2};
+    const T row[] = {2, T(0, 1)};
+    const Guarded<T> from(std::vector<T>{5}), to(std::vector<T>(3, nan_value<T>()));
+    threaded::bsrmv('C', 1, 3, 1, T(1), "HUNC", row, columns, starts, starts + 1, from.data(), T(0), to.data());
+    EXPECT_EQ(std::vector<T>(to.data(), to.data() + 3), (std::vector<T>{10, 0, T(0, -5)}));
+}
 
 // The short routines take letters one by one instead of a descriptor.
 TYPED_TEST(Spblas, ShortForms)
@@ -560,7 +589,7 @@ TEST(SpblasBsr, ASolveWithoutMemoryShowsInItsResult)
 // Diagonals that run through several strips of the result, and begin and end within them.
 TEST(SpblasDia, LongDiagonals)
 {
-    const i64 m = 2500, count = 5, distances[count] = {-1500, 1023, 0, -1, 2499};
+    const i64 m = 40000, count = 5, distances[count] = {-25000, 16383, 0, -1, 39999};
     const auto values = random_values<double>(m * count), x = random_values<double>(m, 2);
     for (const char* letters : {"GLNF", "SLNF", "SUNF"})
         for (const char* operation : {"N", "T"}) {
@@ -578,6 +607,20 @@ TEST(SpblasDia, LongDiagonals)
                                   &zero, y.data());
             expect_near(y, expected, tolerance<double>(count));
         }
+}
+
+// The main diagonal in two parts, through several strips, between others that must not be read.
+TEST(SpblasDia, SolveWithTheDiagonalAlone)
+{
+    const i64 m = 600, count = 4, distances[count] = {-1, 0, 2, 0};
+    std::vector<double> values(m * count, nan_value<double>()), y(m);
+    for (i64 i = 0; i < m; ++i) {
+        values[size_t(m + i)] = double(i);
+        values[size_t(3 * m + i)] = 1;
+        y[size_t(i)] = double(i + 1);
+    }
+    threaded::diasv('N', m, 3.0, "DLNF", values.data(), m, distances, count, y.data(), y.data());
+    EXPECT_EQ(y, std::vector<double>(m, 3));
 }
 
 // Entries outside the matrix count for nothing, whether or not there is memory to sort the entries.

@@ -4,9 +4,21 @@
 #include <vok/core_lapack.h>
 
 #include "common/buffer.hpp"
-#include "core/sparse/blocks.hpp"
+#include "core/sparse/block_runs.hpp"
 
 namespace vok::core::sparse {
+
+// The numbers of a column that belong to one block.
+template <class T> struct Segment {
+    T* data;
+    i64 step;
+    T& operator[](i64 i) const { return data[i * step]; }
+};
+
+template <class T> Segment<T> segment(const Strided<T>& dense, i64 row, i64 column)
+{
+    return {&dense(row, column), dense.row_step};
+}
 
 // Substitution with a dense triangle whose numbers are entry(row, column); divide(row, value) is by its diagonal.
 template <class T, class Entry, class Divide>
@@ -68,7 +80,7 @@ public:
 
     explicit operator bool() const { return ready_; }
 
-    template <int fixed> void solve(i64 block_row, const Strided<T>& y, i64 n) const
+    template <int fixed> [[gnu::noinline]] void solve(i64 block_row, const Strided<T>& y, i64 n) const
     {
         if (form_.unit && form_.kind != Kind::triangular) return;
         if (whole_) return solve_whole(block_row, y, n);
@@ -130,30 +142,23 @@ private:
 };
 
 // What is solved is taken out of a row of blocks before its turn; transposed, out of the others after its turn.
-template <int fixed, bool by_columns, class T, class I>
-void solve_block_rows(const Bsr<T, I>& a, const Form& form, const DiagonalSolver<T, I>& diagonal, const Strided<T>& y,
-                      i64 n)
+template <class Kernel, class T, class I>
+[[gnu::noinline, gnu::flatten]] void solve_block_rows(const Kernel kernel, const Form form,
+                                                      const DiagonalSolver<T, I>& diagonal)
 {
-    const i64 order = fixed ? fixed : a.block, block_rows = a.rows / order;
-    const i64 beside = form.kind == Kind::diagonal ? 0 : n;
+    const Bsr<T, I>& a = kernel.to.a;
+    const i64 block_rows = a.rows / a.block;
     for (i64 step = 0; step < block_rows; ++step) {
         const i64 row = runs_forward(form) ? step : block_rows - 1 - step;
-        for (i64 c = 0; c < beside && !form.transpose; ++c) {
-            BlockSum<T, fixed, by_columns> sum(order, T(-1), form.conjugate, segment(y, row * order, c));
-            each_block_beside(
-                a, row, form.lower, [&](i64 p, i64 column) __attribute__((always_inline)) {
-                    sum.add(a.values + p * order * order, segment(y, column * order, c));
-                });
-            sum.finish();
-        }
-        diagonal.template solve<fixed>(row, y, n);
-        for (i64 c = 0; c < beside && form.transpose; ++c)
-            each_block_beside(
-                a, row, form.lower, [&](i64 p, i64 column) __attribute__((always_inline)) {
-                    BlockSum<T, fixed, !by_columns> sum(order, T(-1), form.conjugate, segment(y, column * order, c));
-                    sum.add(a.values + p * order * order, segment(y, row * order, c));
-                    sum.finish();
-                });
+        if (form.transpose) diagonal.template solve<Kernel::fixed>(row, kernel.to.y, kernel.to.n);
+        if (form.kind != Kind::diagonal)
+            each_run(
+                a, blocks_beside(a, row, form.lower),
+                [&](i64 begin, i64 end) {
+                    form.transpose ? kernel.scatter(row, begin, end) : kernel.gather(row, begin, end);
+                },
+                [](i64, i64) {});
+        if (!form.transpose) diagonal.template solve<Kernel::fixed>(row, kernel.to.y, kernel.to.n);
     }
 }
 
@@ -162,9 +167,9 @@ void solve_blocks(const Bsr<T, I>& a, const Form& form, const DiagonalSolver<T, 
                   i64 n)
 {
     if (a.rows < 1) return;
-    with_block_shape<T>(a.block, a.by_columns, [&](auto order, auto by_columns) {
-        solve_block_rows<order(), by_columns()>(a, form, diagonal, y, n);
-    });
+    const Strided<const T> solved{y.data, y.row_step, y.column_step};
+    with_block_kernel<T, I>({.a = a, .x = solved, .y = y, .n = n, .alpha = T(-1), .conjugates = form.conjugate},
+                            [&](const auto& kernel) { solve_block_rows(kernel, form, diagonal); });
 }
 
 }  // namespace vok::core::sparse

@@ -84,7 +84,8 @@ template <class T, class F> void each_entry(const ByRows<T>&, i64 rows, i64 n, c
 template <class Dense, class T> void scale(i64 rows, i64 n, T beta, const Dense& y)
 {
     if (beta == T(1)) return;
-    each_entry(y, rows, n, [&](i64 row, i64 column) { y(row, column) = updated(T(0), beta, y(row, column)); });
+    if (beta == T(0)) return each_entry(y, rows, n, [&](i64 row, i64 column) { y(row, column) = 0; });
+    each_entry(y, rows, n, [&](i64 row, i64 column) { y(row, column) = times(beta, y(row, column)); });
 }
 
 }  // namespace vok::core::sparse

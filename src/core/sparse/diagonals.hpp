@@ -5,14 +5,25 @@
 
 namespace vok::core::sparse {
 
-// Rows of the result that stay in the first cache while all diagonals pass.
-constexpr i64 diagonal_strip = 1024;
+// Rows of the result that stay in the second cache while all diagonals pass. Shorter strips lose more in the jumps
+// between diagonals than they gain from the first cache.
+template <class T> constexpr i64 diagonal_strip = 131072 / sizeof(T);
 
 // y[i] += factor values[i] x[i]
 template <class T> void add_products(i64 count, T factor, const T* values, bool conjugated, const T* x, T* y)
 {
+    const auto add = [&](i64 first, i64 last) {
 #pragma omp simd
-    for (i64 i = 0; i < count; ++i) y[i] += times(factor, times(conjugate(values[i], conjugated), x[i]));
+        for (i64 i = first; i < last; ++i) y[i] += times(factor, times(conjugate(values[i], conjugated), x[i]));
+    };
+    // The processor's own prefetching stops at every page.
+    constexpr i64 line = 64 / sizeof(T), step = 4 * line, ahead = 64 * line;
+    i64 i = 0;
+    for (; i + step <= count; i += step) {
+        unrolled<4>([&](int k) { __builtin_prefetch(values + i + ahead + k * line); });
+        add(i, i + step);
+    }
+    add(i, count);
 }
 
 // What the diagonals add to the rows of y from `first` up to `last`.
@@ -46,22 +57,32 @@ void multiply_diagonals(const Dia<T, I>& a, const Form& form, T alpha, const ByC
                         const ByColumns<T>& y, i64 n)
 {
     const i64 rows = form.transpose ? a.columns : a.rows;
-    for (i64 first = 0; first < rows; first += diagonal_strip)
+    for (i64 first = 0; first < rows; first += diagonal_strip<T>)
         for (i64 column = 0; column < n; ++column) {
-            const i64 last = std::min(first + diagonal_strip, rows);
+            const i64 last = std::min(first + diagonal_strip<T>, rows);
             scale(last - first, 1, beta, ByColumns<T>{&y(first, column), 0});
-            multiply_strip(a, form, first, last, alpha, x.data + column * x.ld, &y(0, column));
+            with_widest_vectors(
+                [&](auto) { multiply_strip(a, form, first, last, alpha, x.data + column * x.ld, &y(0, column)); });
         }
     if (form.unit && form.kind != Kind::general && form.kind != Kind::antisymmetric)
         add_unit_diagonal(std::min(a.rows, a.columns), alpha, x, y, n);
 }
 
-// Without the diagonals that stand before the main one or behind it.
-template <class T, class I> Dia<T, I> main_diagonal(Dia<T, I> a)
+// Y = alpha inv(op(D)) X for the main diagonal D; X may be Y. Repeated diagonals add up, and a missing one is zero.
+template <class T, class I>
+void divide_by_diagonal(const Dia<T, I>& a, const Form& form, T alpha, const ByColumns<const T>& x,
+                        const ByColumns<T>& y, i64 n)
 {
-    for (; a.count > 0 && a.distances[0] != 0; --a.count, ++a.distances) a.values += a.ld;
-    while (a.count > 0 && a.distances[a.count - 1] != 0) --a.count;
-    return a;
+    if (form.unit) return each_entry(y, a.rows, n, [&](i64 i, i64 j) { y(i, j) = times(alpha, x(i, j)); });
+    constexpr i64 strip = 256;
+    for (i64 first = 0; first < a.rows; first += strip) {
+        const i64 rows = std::min(strip, a.rows - first);
+        T sum[strip] = {};
+        for (i64 d = 0; d < a.count; ++d)
+            if (a.distances[d] == 0)
+                for (i64 i = 0; i < rows; ++i) sum[i] += conjugate(a.values[first + i + d * a.ld], form.conjugate);
+        each_entry(y, rows, n, [&](i64 i, i64 j) { y(first + i, j) = times(alpha, x(first + i, j)) / sum[i]; });
+    }
 }
 
 }  // namespace vok::core::sparse

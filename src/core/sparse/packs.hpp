@@ -2,21 +2,13 @@
 // length.
 #pragma once
 
-#include <vok/core_service.h>
-
 #include <cstring>
 #include <utility>
 
 #include "common/scalar.hpp"
+#include "common/vectors.hpp"
 
 namespace vok::core::sparse {
-
-template <class R, int lanes> struct VectorOf {
-    typedef R type [[gnu::vector_size(lanes * sizeof(R))]];
-};
-template <class R> struct VectorOf<R, 1> {
-    using type = R;
-};
 
 // Packs go by reference: by value, wide ones would be passed differently with and without wide registers.
 template <class T, int count> class Pack {
@@ -31,42 +23,47 @@ public:
     // Single loads: the processors' gather instructions are slower.
     template <class I> void gather(const T* from, const I* places)
     {
-        [&]<int... lane>(std::integer_sequence<int, lane...>)
-        {
-            constexpr int parts = lanes / count;
+        constexpr int parts = lanes / count;
+        with_lanes([&](auto... lane) {
             v_ = Vector{reinterpret_cast<const R*>(from + places[lane / parts])[lane % parts]...};
-        }
-        (std::make_integer_sequence<int, lanes>());
+        });
     }
 
     void add(const Pack& b) { v_ += b.v_; }
 
+    void add_multiple(R a, const Pack& b) { v_ += a * b.v_; }
+
+    // Of complex numbers: adds b times a times i.
+    void add_turned(R a, const Pack& b)
+    {
+        Vector factors;
+        alternate(-1, 1, factors);
+        with_lanes([&](auto... lane) { v_ += a * factors * __builtin_shufflevector(b.v_, b.v_, (lane ^ 1)...); });
+    }
+
+    void conjugate(bool wanted)
+    {
+        Vector signs;
+        alternate(1, wanted ? -1 : 1, signs);
+        v_ *= signs;
+    }
+
     void add_product(T a, const Pack& b)
     {
-        if constexpr (is_complex<T>) {
-            Vector turned;
-            b.times_i(turned);
-            v_ += a.real() * b.v_;
-            v_ += a.imag() * turned;
-        } else {
-            v_ += a * b.v_;
-        }
+        add_multiple(std::real(a), b);
+        if constexpr (is_complex<T>) add_turned(a.imag(), b);
     }
 
     void add_product(const Pack& a, const Pack& b)
     {
-        if constexpr (is_complex<T>) {
-            Vector turned;
-            b.times_i(turned);
-            [&]<int... lane>(std::integer_sequence<int, lane...>)
-            {
+        if constexpr (is_complex<T>)
+            with_lanes([&](auto... lane) {
+                const Vector turned = __builtin_shufflevector(b.v_, -b.v_, (lane % 2 ? lane - 1 : lanes + lane + 1)...);
                 v_ += __builtin_shufflevector(a.v_, a.v_, (lane & ~1)...) * b.v_;
                 v_ += __builtin_shufflevector(a.v_, a.v_, (lane | 1)...) * turned;
-            }
-            (std::make_integer_sequence<int, lanes>());
-        } else {
+            });
+        else
             v_ += a.v_ * b.v_;
-        }
     }
 
     bool has_nan() const
@@ -78,39 +75,90 @@ public:
     }
 
 private:
-    void times_i(Vector& result) const
+    // Calls f(0, 1, ...) with constants.
+    template <class F> static void with_lanes(const F& f)
     {
-        [&]<int... lane>(std::integer_sequence<int, lane...>)
-        {
-            result = __builtin_shufflevector(v_, -v_, (lane % 2 ? lane - 1 : lanes + lane + 1)...);
-        }
+        [&]<int... lane>(std::integer_sequence<int, lane...>) { f(std::integral_constant<int, lane>()...); }
         (std::make_integer_sequence<int, lanes>());
+    }
+
+    static void alternate(R even, R odd, Vector& result)
+    {
+        with_lanes([&](auto... lane) { result = Vector{(lane % 2 ? odd : even)...}; });
     }
 
     Vector v_ = {};
 };
 
-template <class Body> [[gnu::flatten, gnu::noinline]] void with_narrow_vectors(const Body& body)
-{
-    body(std::integral_constant<int, 32>());
-}
+// A sum of packs, each times a number. The products with imaginary parts are summed apart and turned by i only at
+// the end, where conjugating all the numbers costs no more than a sign.
+template <class T, int count> class PackSum {
+public:
+    void add(T a, const T* from)
+    {
+        Pack<T, count> b;
+        b.load(from);
+        real_.add_multiple(std::real(a), b);
+        if constexpr (is_complex<T>) imaginary_.add_multiple(a.imag(), b);
+    }
 
-#ifdef __x86_64__
-template <class Body>
-[[gnu::flatten, gnu::target("avx512f,avx512vl,avx512dq,prefer-vector-width=512")]] void with_wide_vectors(
-    const Body& body)
-{
-    body(std::integral_constant<int, 64>());
-}
-#endif
+    void add(const PackSum& other)
+    {
+        real_.add(other.real_);
+        if constexpr (is_complex<T>) imaginary_.add(other.imaginary_);
+    }
 
-// Calls body(bytes), compiled with all that it calls for the processor's widest vectors; their size is a constant.
-template <class Body> void with_widest_vectors(const Body& body)
-{
-#ifdef __x86_64__
-    if (vok_serv_get_vector_size() == 64) return with_wide_vectors(body);
-#endif
-    with_narrow_vectors(body);
-}
+    void total(bool numbers_conjugated, Pack<T, count>& result) const
+    {
+        result = real_;
+        if constexpr (is_complex<T>) result.add_turned(numbers_conjugated ? -1 : 1, imaginary_);
+    }
+
+    // A result of zeros becomes alpha times the sum + beta y. With beta = 0, y isn't read: it may be a NaN.
+    void updated(bool numbers_conjugated, T alpha, T beta, const T* y, Pack<T, count>& result) const
+    {
+        Pack<T, count> sum, old;
+        total(numbers_conjugated, sum);
+        if (beta == T(1)) {
+            result.load(y);
+        } else if (beta != T(0)) {
+            old.load(y);
+            result.add_product(beta, old);
+        }
+        result.add_product(alpha, sum);
+    }
+
+private:
+    Pack<T, count> real_, imaginary_;
+};
+
+// A pack that many numbers, or their conjugates, will be multiplied with: it is turned by i once for all.
+template <class T, int count> class Multiplicand {
+public:
+    void load(T factor, const T* from, bool numbers_conjugated)
+    {
+        Pack<T, count> b;
+        b.load(from);
+        plain_.add_product(factor, b);
+        if constexpr (is_complex<T>) turned_.add_turned(numbers_conjugated ? -1 : 1, plain_);
+    }
+
+    void add_multiple_to(T a, Pack<T, count>& sum) const
+    {
+        sum.add_multiple(std::real(a), plain_);
+        if constexpr (is_complex<T>) sum.add_multiple(a.imag(), turned_);
+    }
+
+    void add_multiple_to(T a, T* y) const
+    {
+        Pack<T, count> sum;
+        sum.load(y);
+        add_multiple_to(a, sum);
+        sum.store(y);
+    }
+
+private:
+    Pack<T, count> plain_, turned_;
+};
 
 }  // namespace vok::core::sparse

@@ -22,43 +22,45 @@ constexpr Way way_of(const Form& form)
 // Lines `first` to `last` of the product, for one group of columns. `triangle` tells that only the part of
 // the matrix on one side of the diagonal counts; the diagonal itself is left out when it is all ones.
 template <Way way, bool triangle, int width, class View, class X, class Y, class T>
-void multiply_lines(const View& a, const Form& form, i64 first, i64 last, T alpha, const X& x, T beta, const Y& y,
-                    i64 column)
+[[gnu::noinline, gnu::flatten]] void multiply_lines(const View a, const Form form, i64 first, i64 last, T alpha,
+                                                    const X x, T beta, const Y y, i64 column)
 {
-    constexpr int sums = width == 1 ? lanes : 1;
+    constexpr int sums = width > 1 ? 1 : is_complex<T> ? 2 : lanes;
     const bool mirror = form.conjugate != (form.kind == Kind::hermitian);
     const T mirrored_alpha = form.kind == Kind::antisymmetric ? -alpha : alpha;
     for (i64 line = first; line < last; ++line) {
         const i64 row = a.row_of(line);
-        T sum[sums][width] = {}, scaled[width];
+        PackSum<T, 1> sum[sums][width];
+        Multiplicand<T, 1> scaled[width];
         if constexpr (way != Way::gather)
-            for (int c = 0; c < width; ++c) scaled[c] = times(mirrored_alpha, x(row, column + c));
+            unrolled<width>([&](int c) { scaled[c].load(mirrored_alpha, &x(row, column + c), mirror); });
 
-        const auto take = [&](i64 j, T value, int lane) __attribute__((always_inline))
-        {
-            if constexpr (way != Way::scatter)
-                for (int c = 0; c < width; ++c)
-                    sum[lane % sums][c] += times(conjugate(value, form.conjugate), x(j, column + c));
+        const auto gather = [&](i64 j, T value, int lane) {
+            unrolled<width>([&](int c) { sum[lane % sums][c].add(value, &x(j, column + c)); });
+        };
+        const auto take = [&](i64 j, T value, int lane) {
+            if constexpr (way != Way::scatter) gather(j, value, lane);
             if constexpr (way != Way::gather)
-                for (int c = 0; c < width; ++c) y(j, column + c) += times(conjugate(value, mirror), scaled[c]);
+                unrolled<width>([&](int c) { scaled[c].add_multiple_to(value, &y(j, column + c)); });
         };
         if constexpr (triangle) {
             const Part<View> part(a, line, form.lower);
             part.each(take);
             if (!form.unit && form.kind != Kind::antisymmetric) {
-                // A Hermitian matrix's diagonal is its own conjugate.
-                const T diagonal = conjugate(part.diagonal(), form.conjugate && form.kind != Kind::hermitian);
-                if (diagonal != T(0))  // a line that has none must not meet an infinite number of x
-                    for (int c = 0; c < width; ++c) sum[0][c] += times(diagonal, x(row, column + c));
+                // A Hermitian matrix's diagonal is its own conjugate, so it undoes what happens to the sum.
+                const T diagonal = conjugate(part.diagonal(), form.conjugate && form.kind == Kind::hermitian);
+                if (diagonal != T(0)) gather(row, diagonal, 0);  // a line that has none must not meet an infinite x
             }
         } else {
             a.each(line, take);
         }
         if constexpr (triangle || way != Way::scatter)
-            for (int c = 0; c < width; ++c) {
-                T& entry = y(row, column + c);
-                entry = updated(times(alpha, total(sum, c)), beta, entry);
-            }
+            unrolled<width>([&](int c) {
+                unrolled<sums - 1>([&](int lane) { sum[0][c].add(sum[lane + 1][c]); });
+                Pack<T, 1> result;
+                sum[0][c].updated(form.conjugate, alpha, beta, &y(row, column + c), result);
+                result.store(&y(row, column + c));
+            });
     }
 }
 
@@ -127,9 +129,9 @@ void product_of_simplified(const View& a, Form form, i64 result_rows, T alpha, c
         beta = 1;
     }
     if (diagonal && form.unit) return;
-    if constexpr (is_bsr<View>)
-        add_block_product(a, form, alpha, strided(x), strided(y), n);
-    else if (diagonal)
+    if constexpr (is_bsr<View>) {
+        if (a.rows > 0) add_block_product(a, form, 0, a.rows / a.block, alpha, strided(x), strided(y), n);
+    } else if (diagonal)
         multiply_columns<Way::gather, false>(DiagonalOf<View>{a}, form, 0, a.lines(), alpha, x, beta, y, n);
     else
         multiply_share(a, form, 0, a.lines(), alpha, x, beta, y, n);

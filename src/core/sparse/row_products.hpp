@@ -2,7 +2,6 @@
 // that is asked for most, and the one that threads can share.
 #pragma once
 
-#include "core/sparse/blocks.hpp"
 #include "core/sparse/packs.hpp"
 #include "core/sparse/product.hpp"
 
@@ -136,32 +135,9 @@ void multiply_group(const Csr<T, I> a, i64 first, i64 last, const Operands<T> to
     }
 }
 
-template <int width, int count, class T, class I>
-void multiply_group(const Bsr<T, I> a, i64 first, i64 last, const Operands<T> to)
-{
-    const i64 order = a.block, down = a.by_columns ? 1 : order, across = a.by_columns ? order : 1;
-    T* c_row = to.c;
-    for (i64 block_row = first; block_row < last; ++block_row)
-        // Two rows at a time share their loads from B; an odd one out is done twice and stored once.
-        for (i64 i = 0; i < order; i += 2) {
-            RowSums<T, width, count> sums(to.n), below(to.n);
-            const i64 next = i + 1 < order ? down : 0;
-            for (i64 p = a.begin(block_row), end = a.end(block_row); p < end; ++p) {
-                const T* entry = a.values + p * order * order + i * down;
-                const T* b_row = to.b + (a.indices[p] - a.base) * order * to.ldb;
-                for (i64 j = 0; j < order; ++j, entry += across, b_row += to.ldb) {
-                    sums.add(entry[0], b_row);
-                    below.add(entry[next], b_row);
-                }
-            }
-            sums.update(to.alpha, to.beta, std::exchange(c_row, c_row + to.ldc));
-            if (i + 1 < order) below.update(to.alpha, to.beta, std::exchange(c_row, c_row + to.ldc));
-        }
-}
-
 // Takes the widest packs that the group's columns fill, and as few as cover them.
-template <int width, int most, class View, class T>
-void multiply_in_packs(const View& a, i64 first, i64 last, const Operands<T>& to)
+template <int width, int most, class T, class I>
+void multiply_in_packs(const Csr<T, I>& a, i64 first, i64 last, const Operands<T>& to)
 {
     if constexpr (width > 1)
         if (to.n < width) return multiply_in_packs < width / 2, width == 2 ? 1 : 2 > (a, first, last, to);
@@ -174,7 +150,7 @@ void multiply_in_packs(const View& a, i64 first, i64 last, const Operands<T>& to
 }
 
 // B and C by rows: the vectors run along their rows.
-template <class View, class T> void multiply_along_rows(const View& a, i64 first, i64 last, const Operands<T>& to)
+template <class T, class I> void multiply_along_rows(const Csr<T, I>& a, i64 first, i64 last, const Operands<T>& to)
 {
     with_widest_vectors([&](auto bytes) {
         constexpr int width = bytes() / sizeof(T), packs = 4;
@@ -196,33 +172,27 @@ template <class T, class I> void multiply_down_columns(const Csr<T, I>& a, i64 f
     for (; column + 4 <= to.n; column += 4)
         multiply_lines<Way::gather, false, 4>(a, Form(), first, last, to.alpha, b, to.beta, c, column);
     for (; column < to.n; ++column)
-        multiply_vector(a, first, last, vectors(to.alpha, &b(0, column), to.beta, &c(first, column)));
+        if constexpr (is_complex<T>)
+            multiply_lines<Way::gather, false, 1>(a, Form(), first, last, to.alpha, b, to.beta, c, column);
+        else
+            multiply_vector(a, first, last, vectors(to.alpha, &b(0, column), to.beta, &c(first, column)));
 }
 
-template <int fixed, bool by_columns, class T, class I>
-void multiply_block_rows(const Bsr<T, I> a, i64 first, i64 last, T alpha, const T* x, T* y)
+template <class T, class I> void multiply_along_rows(const Bsr<T, I>& a, i64 first, i64 last, const Operands<T>& to)
 {
-    constexpr i64 line = 64 / sizeof(T), ahead = 64 * line;
-    const i64 order = fixed ? fixed : a.block;
-    for (i64 row = first; row < last; ++row) {
-        BlockSum<T, fixed, by_columns> sum(order, alpha, false, {y + (row - first) * order, 1});
-        for (i64 p = a.begin(row), end = a.end(row); p < end; ++p) {
-            const T* const block = a.values + p * order * order;
-            for (i64 k = 0; k < order * order; k += line) __builtin_prefetch(block + ahead + k);
-            sum.add(block, Segment<const T>{x + (a.indices[p] - a.base) * order, 1});
-        }
-        sum.finish();
-    }
+    const Strided<T> c{to.c - first * a.block * to.ldc, to.ldc, 1};
+    gather_block_rows(
+        AlongRows<T, I>({.a = a, .x = {to.b, to.ldb, 1}, .y = c, .n = to.n, .alpha = to.alpha, .beta = to.beta}), first,
+        last);
 }
 
 template <class T, class I> void multiply_down_columns(const Bsr<T, I>& a, i64 first, i64 last, const Operands<T>& to)
 {
     scale((last - first) * a.block, to.n, to.beta, ByColumns<T>{to.c, to.ldc});
-    for (i64 column = 0; column < to.n; ++column)
-        with_block_shape<T>(a.block, a.by_columns, [&](auto order, auto by_columns) {
-            multiply_block_rows<order(), by_columns()>(a, first, last, to.alpha, to.b + column * to.ldb,
-                                                       to.c + column * to.ldc);
-        });
+    in_column_groups(to.n, [&](i64 column, i64 width) {
+        add_block_product<T>(a, Form(), first, last, to.alpha, {to.b + column * to.ldb, 1, to.ldb},
+                             {to.c + column * to.ldc - first * a.block, 1, to.ldc}, width);
+    });
 }
 
 // The rows that one line of a view stands for: 1, or the order of its blocks.

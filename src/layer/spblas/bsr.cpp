@@ -37,7 +37,7 @@ constexpr Letters block_product_letters(char transa, const char* descr)
         form.lower = true;
         form.unit = false;
     }
-    if (form.kind == Kind::hermitian && !is(transa, 'T')) form.transpose = form.conjugate = false;
+    if (form.kind == Kind::hermitian && !is(transa, 'T')) form.conjugate = form.transpose;
     return letters;
 }
 

@@ -31,7 +31,8 @@ void diasm(char transa, i64 m, i64 n, T alpha, const char* matdescra, const T* v
 {
     const Form form = solve_letters(transa, matdescra).form;
     const Dia<T, I> a{m, m, val, lval, idiag, ndiag};
-    solve(form.kind == Kind::diagonal ? main_diagonal(a) : a, form, false, n, alpha, b, ldb, c, ldc);
+    if (form.kind == Kind::diagonal) return divide_by_diagonal(a, form, alpha, {b, ldb}, {c, ldc}, n);
+    solve_dense(a, form, n, alpha, ByColumns<const T>{b, ldb}, ByColumns<T>{c, ldc});
 }
 
 template <class T, class I>
@@ -58,7 +59,7 @@ void diatrsv(char uplo, char transa, char diag, i64 m, const T* val, i64 lval, c
              T* y)
 {
     const Form form = triangular(uplo, transa, diag);
-    solve(Dia<T, I>{m, m, val, lval, idiag, ndiag}, form, false, 1, T(1), x, 0, y, 0);
+    solve_dense(Dia<T, I>{m, m, val, lval, idiag, ndiag}, form, 1, T(1), ByColumns<const T>{x, 0}, ByColumns<T>{y, 0});
 }
 
 }  // namespace vok::spblas

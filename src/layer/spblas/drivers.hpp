@@ -27,10 +27,14 @@ void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, con
         if (core::sparse::is_plain<T>(form) && a.rows > 0)
             return spblas::multiply_rows<View, T>(a, 0, a.rows / line_height(a),
                                                   {by_rows, n, alpha, b, ldb, beta, c, ldc});
-    if (by_rows)
-        core::sparse::product(a, form, alpha, ByRows<const T>{b, ldb}, beta, ByRows<T>{c, ldc}, n);
+    if (!by_rows || (n == 1 && ldb == 1 && ldc == 1))
+        return core::sparse::product(a, form, alpha, ByColumns<const T>{b, ldb}, beta, ByColumns<T>{c, ldc}, n);
+    // As blocks of order 1, single entries get the kernel that runs along the rows of B and C.
+    if constexpr (core::sparse::is_csr<View>)
+        multiply(Bsr{a.rows, a.columns, 1, a.values, a.indices, a.starts, a.ends, a.base, false, a.origin, a.known},
+                 form, true, n, alpha, b, ldb, beta, c, ldc);
     else
-        core::sparse::product(a, form, alpha, ByColumns<const T>{b, ldb}, beta, ByColumns<T>{c, ldc}, n);
+        core::sparse::product(a, form, alpha, ByRows<const T>{b, ldb}, beta, ByRows<T>{c, ldc}, n);
 }
 
 // y = alpha op(A) x + beta y
@@ -111,3 +115,9 @@ VOK_EACH_VALUE_AND_INDEX(VOK_ELSEWHERE)
 #undef VOK_ELSEWHERE
 
 }  // namespace vok::spblas
+
+#define VOK_ALONG_ROWS(T, I) \
+    template vok::core::sparse::AlongRows<T, I>::AlongRows(const vok::core::sparse::BlockProduct<T, I>&);
+#define VOK_ELSEWHERE(T, I) extern VOK_ALONG_ROWS(T, I)
+VOK_EACH_VALUE_AND_INDEX(VOK_ELSEWHERE)
+#undef VOK_ELSEWHERE

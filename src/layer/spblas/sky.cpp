@@ -33,7 +33,8 @@ void skymm(char transa, i64 m, i64 n, i64 k, T alpha, const char* matdescra, con
     }
     const i64 segments = form.kind == Kind::diagonal ? std::min(m, k) : form.lower ? m : k;
     const i64 width = form.kind == Kind::diagonal ? segments : form.lower ? k : m;
-    multiply(Skyline<T, I>{segments, width, val, pntr}, skyline_form(form), false, n, alpha, b, ldb, T(1), c, ldc);
+    core::sparse::product(Skyline<T, I>{segments, width, val, pntr}, skyline_form(form), alpha,
+                          ByColumns<const T>{b, ldb}, T(1), ByColumns<T>{c, ldc}, n);
 }
 
 template <class T, class I>
@@ -52,7 +53,8 @@ void skysm(char transa, i64 m, i64 n, T alpha, const char* matdescra, const T* v
     if (alpha == T(0)) return scale(m, n, alpha, ByColumns<T>{c, ldc});
     Form form = solve_letters(transa, matdescra).form;
     form.kind = blas::is(matdescra[0], 'D') ? Kind::diagonal : Kind::triangular;
-    solve(Skyline<T, I>{m, m, val, pntr}, skyline_form(form), false, n, alpha, b, ldb, c, ldc);
+    solve_dense(Skyline<T, I>{m, m, val, pntr}, skyline_form(form), n, alpha, ByColumns<const T>{b, ldb},
+                ByColumns<T>{c, ldc});
 }
 
 template <class T, class I>

@@ -31,7 +31,7 @@ template <class T, class I, Runs runs> struct Slices : StageData {
     void multiply(bool conjugated, i64 first, i64 last, const core::sparse::Operands<T>& to) const
     {
         const T* const numbers = (conjugated ? conj_values : values).data();
-        core::sparse::with_widest_vectors([&, to](auto bytes) {
+        with_widest_vectors([&, to](auto bytes) {
             alignas(64) Real<T> room[most_at_once * slice_height * sizeof(T) / sizeof(Real<T>)];
             T* const sums = reinterpret_cast<T*>(room);
             // A padding zero times an infinite number of x must not spoil a row that doesn't use it.

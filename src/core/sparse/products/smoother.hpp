@@ -107,7 +107,6 @@ private:
 // order is `fixed`, or any.
 template <class T, int fixed> class BlockSmoother {
     using Sum = core::sparse::BlockSum<T, fixed, false>;
-    using Segment = core::sparse::Segment<const T>;
 
 public:
     BlockSmoother(i64 order, const T* diag, const T* inv_diag) : order_(order), diag_(diag), inv_diag_(inv_diag) {}
@@ -116,7 +115,7 @@ public:
     {
         std::copy(rhs + first * order(), rhs + last * order(), r + first * order());
         for (i64 row = first; row < last; ++row) {
-            Sum sum(order(), T(-1), false, {r + row * order(), 1});
+            Sum sum(order(), T(-1), false, r + row * order());
             sum.add(block(diag_, row), part(x, row));
             for (i64 p = a.begin(row), end = a.end(row); p < end; ++p)
                 if (a.indices[p] - a.base != row) sum.add(block(a.values, p), part(x, a.indices[p] - a.base));
@@ -146,15 +145,15 @@ public:
 private:
     i64 order() const { return fixed ? fixed : order_; }
     const T* block(const T* values, i64 p) const { return values + p * order() * order(); }
-    Segment part(const T* vector, i64 row) const { return {vector + row * order(), 1}; }
+    const T* part(const T* vector, i64 row) const { return vector + row * order(); }
 
     // The row's part of z gains inv(D) (rest - its blocks times z).
     template <class Each> [[gnu::always_inline]] void solve_row(i64 row, const Each& each, T* rest, T* z) const
     {
-        Sum known(order(), T(-1), false, {rest, 1});
+        Sum known(order(), T(-1), false, rest);
         each(row, [&](const T* values, i64 column) { known.add(values, part(z, column)); });
         known.finish();
-        Sum solved(order(), T(1), false, {z + row * order(), 1});
+        Sum solved(order(), T(1), false, z + row * order());
         solved.add(block(inv_diag_, row), part(rest, 0));
         solved.finish();
     }
