@@ -28,6 +28,25 @@ template <class T> void dot(benchmark::State& state)
         [&] { benchmark::DoNotOptimize(core::dot(n, x.data(), 1, y.data(), 1)); });
 }
 
+// So short that all it shows is the cost of the way to the kernel.
+void short_dot(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    const auto x = test::random_values<std::complex<double>>(n);
+    compare(
+        state, "of_kernel", [&] { benchmark::DoNotOptimize(threaded::dotc(n, x.data(), 1, x.data(), 1)); },
+        [&] { benchmark::DoNotOptimize(core::dotc(n, x.data(), 1, x.data(), 1)); });
+}
+
+template <class T> void amax(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    const auto x = test::random_values<T>(n);
+    compare(
+        state, "of_asum", [&] { benchmark::DoNotOptimize(threaded::amax(n, x.data(), 1)); },
+        [&] { benchmark::DoNotOptimize(core::asum(n, x.data(), 1)); });
+}
+
 // Bytes a second, as a share of what a parallel copy moves. `streams` counts what the routine reads and
 // writes; the copy has two.
 template <class Routine> void against_copy(benchmark::State& state, double streams, const Routine& routine)
@@ -68,6 +87,9 @@ void sizes(benchmark::internal::Benchmark* b)
 }
 BENCHMARK(axpy<double>)->Apply(sizes);
 BENCHMARK(dot<float>)->Apply(sizes);
+BENCHMARK(short_dot)->Arg(4)->Arg(64)->Apply(settings);
+BENCHMARK(amax<double>)->Apply(sizes);
+BENCHMARK(amax<std::complex<float>>)->Apply(sizes);
 BENCHMARK(axpy_bandwidth)->Apply(settings);
 BENCHMARK(scal_bandwidth)->Apply(settings);
 BENCHMARK(dot_bandwidth)->Apply(settings);

@@ -3,6 +3,7 @@
 // large machine should do better than that.
 #include <vok/core_blas.h>
 
+#include <oneapi/tbb/enumerable_thread_specific.h>
 #include <oneapi/tbb/parallel_for.h>
 
 #include <barrier>
@@ -10,6 +11,7 @@
 #include <thread>
 
 #include "layer/blas/threaded.hpp"
+#include "layer/lapack/threaded.hpp"
 #include "support.hpp"
 
 namespace vok::bench {
@@ -81,6 +83,26 @@ void from_application_threads(benchmark::State& state)
     products(state, [&](i64 count, const auto& task) { application.run(count, task); });
 }
 
+// Wide QR factorizations with the workspace that a query recommends, against those with plenty.
+void wide_qr_inside_parallel_loop(benchmark::State& state)
+{
+    const i64 m = state.range(0), n = state.range(1), count = 32, plenty = 256 * n;
+    const auto a = test::random_values<double>(m * n);
+    double recommended;
+    i64 refused;
+    threaded::geqrf(m, n, static_cast<double*>(nullptr), m, static_cast<double*>(nullptr), &recommended, -1, &refused);
+    tbb::enumerable_thread_specific<std::vector<double>> memory(size_t(m * n + m + plenty));
+    const auto run = [&](i64 lwork) {
+        tbb::parallel_for(i64(0), count, [&](i64) {
+            double *const copy = memory.local().data(), *const tau = std::copy(a.begin(), a.end(), copy);
+            i64 info;
+            threaded::geqrf(m, n, copy, m, tau, tau + m, lwork, &info);
+        });
+    };
+    compare(
+        state, "to_plenty", [&] { run(i64(recommended)); }, [&] { run(plenty); });
+}
+
 void cases(benchmark::internal::Benchmark* b)
 {
     b->Args({100, 2000})->Args({200, 800})->Args({500, 80})->Args({1000, 16})->Args({1000, 4});
@@ -89,6 +111,7 @@ void cases(benchmark::internal::Benchmark* b)
 }
 BENCHMARK(inside_parallel_loop)->Apply(cases);
 BENCHMARK(from_application_threads)->Apply(cases);
+BENCHMARK(wide_qr_inside_parallel_loop)->Args({100, 3000})->Args({300, 3000})->Apply(settings);
 
 }  // namespace
 }  // namespace vok::bench

@@ -60,7 +60,7 @@ template <class T, class I> void mm(benchmark::State& state)
     api::destroy(handle);
 }
 
-enum Routine { product, eight_columns, symmetric_product, solve };
+enum Routine { product, eight_columns, symmetric_product, solve, symmetric_columns, solve_columns };
 
 // A grid with a full block for each of its entries.
 template <class T> void blocks(benchmark::State& state)
@@ -79,15 +79,17 @@ template <class T> void blocks(benchmark::State& state)
     api::convert_csr(by_blocks, plain, &by_rows);
     std::vector<T> x(size_t(8 * m), T(1)), y = x;
     const auto run = [&](const sparse::Handle<i32>* handle) {
-        const vok_sparse_descr lower{routine == solve ? VOK_SPARSE_TRIANGULAR : VOK_SPARSE_SYMMETRIC, VOK_SPARSE_LOWER,
+        const bool solves = routine == solve || routine == solve_columns;
+        const vok_sparse_descr lower{solves ? VOK_SPARSE_TRIANGULAR : VOK_SPARSE_SYMMETRIC, VOK_SPARSE_LOWER,
                                      VOK_SPARSE_NON_UNIT};
-        if (routine == solve)
-            api::trsm(as<T>, plain, T(1), handle, lower, layout, x.data(), 1, base ? m : 1, y.data(), base ? m : 1);
-        else if (routine == eight_columns)
-            api::mm(as<T>, plain, T(1), handle, general, layout, x.data(), 8, base ? m : 8, T(0), y.data(),
-                    base ? m : 8);
+        const vok_sparse_descr descr = routine == product || routine == eight_columns ? general : lower;
+        const i32 n = routine == eight_columns || routine >= symmetric_columns ? 8 : 1, ld = base ? m : n;
+        if (solves)
+            api::trsm(as<T>, plain, T(1), handle, descr, layout, x.data(), n, ld, y.data(), ld);
+        else if (n > 1)
+            api::mm(as<T>, plain, T(1), handle, descr, layout, x.data(), n, ld, T(0), y.data(), ld);
         else
-            api::mv(as<T>, plain, T(1), handle, routine == product ? general : lower, x.data(), T(0), y.data());
+            api::mv(as<T>, plain, T(1), handle, descr, x.data(), T(0), y.data());
     };
     compare(
         state, "of_csr", [&] { run(by_blocks); }, [&] { run(by_rows); });
@@ -108,7 +110,7 @@ void columns(benchmark::internal::Benchmark* b)
 
 void orders(benchmark::internal::Benchmark* b)
 {
-    b->ArgsProduct({{2, 3, 4, 6, 8}, {0, 1}, {product, eight_columns, symmetric_product, solve}});
+    b->ArgsProduct({{2, 3, 4, 8, 11}, {0, 1}, benchmark::CreateDenseRange(product, solve_columns, 1)});
     settings(b->ArgNames({"order", "base", "routine"}));
 }
 
@@ -119,6 +121,7 @@ BENCHMARK(mv<std::complex<double>, i32>)->Apply(grids);
 BENCHMARK(mm<double, i32>)->Apply(columns);
 BENCHMARK(mm<float, i64>)->Apply(columns);
 BENCHMARK(blocks<double>)->Apply(orders);
+BENCHMARK(blocks<std::complex<double>>)->Apply(orders);
 
 }  // namespace
 }  // namespace vok::bench
