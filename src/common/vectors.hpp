@@ -5,6 +5,14 @@
 
 #include <type_traits>
 
+// The attribute of a kernel that has all that it calls compiled into it. With the sanitizers that takes five times as
+// long to compile, and shows them nothing new.
+#ifdef __SANITIZE_ADDRESS__
+#    define VOK_FLATTEN
+#else
+#    define VOK_FLATTEN gnu::flatten
+#endif
+
 namespace vok {
 
 template <class R, int lanes> struct VectorOf {
@@ -21,14 +29,14 @@ template <int count, class F> [[gnu::always_inline]] inline void unrolled(const 
     for (int i = 0; i < count; ++i) f(i);
 }
 
-template <class Body> [[gnu::flatten, gnu::noinline]] void with_narrow_vectors(const Body& body)
+template <class Body> [[VOK_FLATTEN, gnu::noinline]] void with_narrow_vectors(const Body& body)
 {
     body(std::integral_constant<int, 32>());
 }
 
 #ifdef __x86_64__
 template <class Body>
-[[gnu::flatten, gnu::target("avx512f,avx512vl,avx512dq,prefer-vector-width=512")]] void with_wide_vectors(
+[[VOK_FLATTEN, gnu::target("avx512f,avx512vl,avx512dq,prefer-vector-width=512")]] void with_wide_vectors(
     const Body& body)
 {
     body(std::integral_constant<int, 64>());

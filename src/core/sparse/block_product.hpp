@@ -45,13 +45,13 @@ template <class Kernel> void add_cut_block(const Kernel& kernel, const Form& for
 }
 
 // Apart from the other forms, since a short row notices every test.
-template <class Kernel> [[gnu::noinline, gnu::flatten]] void gather_block_rows(const Kernel kernel, i64 first, i64 last)
+template <class Kernel> [[gnu::noinline, VOK_FLATTEN]] void gather_block_rows(const Kernel kernel, i64 first, i64 last)
 {
     for (i64 row = first; row < last; ++row) kernel.gather(row, kernel.to.a.begin(row), kernel.to.a.end(row));
 }
 
 template <class Kernel>
-[[gnu::noinline, gnu::flatten]] void add_block_rows(const Kernel kernel, const Form form, i64 first, i64 last)
+[[gnu::noinline, VOK_FLATTEN]] void add_block_rows(const Kernel kernel, const Form form, i64 first, i64 last)
 {
     const auto& a = kernel.to.a;
     for (i64 row = first; row < last; ++row)

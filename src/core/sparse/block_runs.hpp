@@ -18,17 +18,20 @@ template <class T, class I> struct BlockProduct {
     i64 n;
     T alpha, turned_alpha = alpha;
     bool conjugates = false, conjugates_turned = conjugates;
-    T beta = 1;  // of the rows that gather() adds to; only AlongRows takes another
+    T beta = 1;             // of the rows that gather() adds to; only AlongRows takes another
+    bool backward = false;  // whether the rows of blocks come from last to first
 
     // Whether the numbers of each column of X and Y adjoin; else those of each row do.
     bool has_whole_columns() const { return x.row_step == 1 && y.row_step == 1; }
+
+    // How far from a block the numbers lie that are asked for with it: the processor's own prefetching stops at every
+    // page.
+    i64 ahead() const { return (backward ? -4096 : 4096) / i64(sizeof(T)); }
 };
 
-// Asks for the numbers a page further on, since the processor's own prefetching stops at every page.
-template <class T> [[gnu::always_inline]] inline void prefetch_ahead(const T* block, i64 order)
+template <class T> [[gnu::always_inline]] inline void prefetch_block(const T* block, i64 order)
 {
-    constexpr i64 line = 64 / sizeof(T), ahead = 64 * line;
-    for (i64 k = 0; k < order * order; k += line) __builtin_prefetch(block + ahead + k);
+    for (i64 k = 0; k < order * order; k += 64 / sizeof(T)) __builtin_prefetch(block + k);
 }
 
 // Some rows of a run's blocks, from `top` on, with the columns of X and Y from `column` on: `count` packs of `width`.
@@ -100,13 +103,13 @@ private:
     template <class V, class F> void each_column(i64 begin, i64 end, const Strided<V>& dense, const F& f) const
     {
         // Read once: the compiler must expect any store to change them.
-        const i64 step = dense.row_step, numbers_in_block = order_ * order_;
+        const i64 step = dense.row_step, numbers_in_block = order_ * order_, ahead = to_.ahead();
         V* const origin = dense.data + column_ - to_.a.base * order_ * step;
         const I* const indices = to_.a.indices;
         const T* block = to_.a.values + begin * numbers_in_block + top_ * down_;
         for (i64 p = begin; p < end; ++p, block += numbers_in_block) {
             // Single entries are too many to ask for each.
-            if (top_ == 0 && fixed != 1) prefetch_ahead(block, order_);
+            if (top_ == 0 && fixed != 1) prefetch_block(block + ahead, order_);
             V* const first = origin + indices[p] * (order_ * step);
             up_to_order<fixed>(order_, [&](i64 j) {
                 T numbers[rows];
@@ -161,7 +164,7 @@ private:
         BlockSum<T, fixed, by_columns> sums[] = {
             {order(), to.alpha, to.conjugates, to.y.data + c * to.y.column_step + row * order()}...};
         for (i64 p = begin; p < end; ++p) {
-            prefetch_ahead(block(p), order());
+            prefetch_block(block(p) + to.ahead(), order());
             unrolled<sizeof...(c)>([&](int k) { sums[k].add(block(p), x[k] + to.a.indices[p] * order()); });
         }
         unrolled<sizeof...(c)>([&](int k) { sums[k].finish(); });
@@ -174,7 +177,7 @@ private:
         T copy[std::max(fixed, 1)];
         unrolled<fixed>([&](int i) { copy[i] = x[row * fixed + i]; });
         for (i64 p = begin; p < end; ++p) {
-            prefetch_ahead(block(p), order());
+            prefetch_block(block(p) + to.ahead(), order());
             BlockSum<T, fixed, true> sum(order(), to.turned_alpha, to.conjugates_turned,
                                          y + (to.a.indices[p] - to.a.base) * order());
             sum.add(block(p), fixed ? copy : x + row * order());
@@ -235,8 +238,8 @@ private:
     }
 
     template <bool gathers, int order, int width, int count>
-    [[gnu::flatten]] static void multiply(const BlockProduct<T, I>& to, i64 row, i64 begin, i64 end, i64 column,
-                                          i64 columns)
+    [[VOK_FLATTEN]] static void multiply(const BlockProduct<T, I>& to, i64 row, i64 begin, i64 end, i64 column,
+                                         i64 columns)
     {
         with_vectors_of<width * sizeof(T)>([&](auto) {
             in_tiles<order, highest>(to.a.block, [&](i64 top, auto rows) {

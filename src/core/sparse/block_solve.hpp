@@ -143,8 +143,8 @@ private:
 
 // What is solved is taken out of a row of blocks before its turn; transposed, out of the others after its turn.
 template <class Kernel, class T, class I>
-[[gnu::noinline, gnu::flatten]] void solve_block_rows(const Kernel kernel, const Form form,
-                                                      const DiagonalSolver<T, I>& diagonal)
+[[gnu::noinline, VOK_FLATTEN]] void solve_block_rows(const Kernel kernel, const Form form,
+                                                     const DiagonalSolver<T, I>& diagonal)
 {
     const Bsr<T, I>& a = kernel.to.a;
     const i64 block_rows = a.rows / a.block;
@@ -168,7 +168,13 @@ void solve_blocks(const Bsr<T, I>& a, const Form& form, const DiagonalSolver<T, 
 {
     if (a.rows < 1) return;
     const Strided<const T> solved{y.data, y.row_step, y.column_step};
-    with_block_kernel<T, I>({.a = a, .x = solved, .y = y, .n = n, .alpha = T(-1), .conjugates = form.conjugate},
+    with_block_kernel<T, I>({.a = a,
+                             .x = solved,
+                             .y = y,
+                             .n = n,
+                             .alpha = T(-1),
+                             .conjugates = form.conjugate,
+                             .backward = !runs_forward(form)},
                             [&](const auto& kernel) { solve_block_rows(kernel, form, diagonal); });
 }
 

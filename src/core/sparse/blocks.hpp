@@ -109,7 +109,7 @@ template <class T, int order, bool by_columns> class BlockSum {
 public:
     BlockSum(i64, T factor, bool conjugated, T* y) : factor_(factor), conjugated_(conjugated), y_(y) {}
 
-    [[gnu::always_inline, gnu::flatten]] void add(const T* block, const T* x)
+    [[gnu::always_inline, VOK_FLATTEN]] void add(const T* block, const T* x)
     {
         // Summed apart first, so that a block needn't wait for more than one addition of the block before it.
         ColumnSums<T, order, by_columns> part;
@@ -117,7 +117,7 @@ public:
         sums_.add(part);
     }
 
-    [[gnu::always_inline, gnu::flatten]] void finish() { sums_.add_to(y_, factor_, conjugated_); }
+    [[gnu::always_inline, VOK_FLATTEN]] void finish() { sums_.add_to(y_, factor_, conjugated_); }
 
 private:
     ColumnSums<T, order, by_columns> sums_;
@@ -133,7 +133,7 @@ public:
     {
     }
 
-    [[gnu::flatten]] void add(const T* block, const T* x)
+    [[VOK_FLATTEN]] void add(const T* block, const T* x)
     {
         in_tiles<any_order, 4>(order_, [&](i64 top, auto rows) {
             ColumnSums<T, rows(), by_columns> sums;

@@ -22,8 +22,8 @@ constexpr Way way_of(const Form& form)
 // Lines `first` to `last` of the product, for one group of columns. `triangle` tells that only the part of
 // the matrix on one side of the diagonal counts; the diagonal itself is left out when it is all ones.
 template <Way way, bool triangle, int width, class View, class X, class Y, class T>
-[[gnu::noinline, gnu::flatten]] void multiply_lines(const View a, const Form form, i64 first, i64 last, T alpha,
-                                                    const X x, T beta, const Y y, i64 column)
+[[gnu::noinline, VOK_FLATTEN]] void multiply_lines(const View a, const Form form, i64 first, i64 last, T alpha,
+                                                   const X x, T beta, const Y y, i64 column)
 {
     constexpr int sums = width > 1 ? 1 : is_complex<T> ? 2 : lanes;
     const bool mirror = form.conjugate != (form.kind == Kind::hermitian);
