@@ -8,10 +8,10 @@
  * The program starts MPI, with MPI_THREAD_FUNNELED at least, and calls from the thread that did. The library reaches
  * MPI through libvok_mpi.so, which lies beside it and is built for MPICH; without it there is a message and error -1.
  *
- * All ranks call with the same scalars and the same iparm, but for [40] and [41]; else the error is -1. They all get
- * the same error and the same results in iparm. Arrays that are empty, or another rank's, may be null. Each rank
- * factors and solves on one thread, so start as many as there are cores; rank 0 also uses threads in its analysis and
- * its refinement, and is the one that prints and asks whether to stop.
+ * All ranks make each call, phase -1 too, with the same scalars and the same iparm, but for [40] and [41]; a difference
+ * that would matter is error -1. They all get the same error and the same results in iparm. Arrays that are empty, or
+ * another rank's, may be null. Each rank factors and substitutes on one thread, so start as many as there are cores;
+ * the analysis and the residuals of a refinement also use threads. Rank 0 prints and asks whether to stop.
  *
  *   iparm[39], fixed by the analysis    the matrix and b    x
  *   0                                   on rank 0           on rank 0
@@ -26,9 +26,10 @@
  * perm and the Schur complement are those of rank 0. iparm[5] needs layout 0 or 2; iparm[30] and the phases 331 to 333
  * need layout 0. iparm[38] and the sign of iparm[7] are ignored.
  *
- * Rank 0 collects the matrix and analyses it, unless iparm[1] is 5 or iparm[30], [35] or [59] is set. Then the analysis
- * is spread over the ranks too, and there is neither scaling nor matching: with a weak diagonal, pivots are replaced,
- * and iparm[13] and iparm[25] tell whether the solution can be trusted. */
+ * Rank 0 collects the matrix and analyses it, unless iparm[30], [35] or [59] is set, or iparm[1] is 5 while iparm[0]
+ * isn't 0. Then the analysis is spread over the ranks too, and there is neither scaling nor matching: with a weak
+ * diagonal, pivots are replaced, and iparm[13] and iparm[25] tell whether the solution can be trusted. Phase 11 still
+ * needs and checks a where iparm[10] or [12] asks for them, as their defaults do. */
 #ifndef VOK_CLUSTER_SOLVER_H
 #define VOK_CLUSTER_SOLVER_H
 

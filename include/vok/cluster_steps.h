@@ -7,7 +7,9 @@
  * or if a step that it needs is missing; -2 without memory.
  *
  * The numbered steps are the analysis. One that is taken again drops all factors, and those behind it must follow.
- * The steps of a solve take their vectors from the record, which has them only while the entry solves. */
+ * The later steps work on the factor of the last call's mnum. The record has the caller's vectors and Schur complement
+ * only while the entry runs: called on their own, the steps of a solve return -1, and a factorization gives out no
+ * complement. */
 #ifndef VOK_CLUSTER_STEPS_H
 #define VOK_CLUSTER_STEPS_H
 

@@ -23,9 +23,10 @@ TEST(AllPaths, SolveAllTypesAndOperations)
 {
     int turn = 0;
     for (const int type : matrix_types)
-        for (const bool single : {false, true}) {
-            const SparseMatrix a = single == turn / 2 % 2 ? grid_matrix(type, 9, 7, 5) : wide_separator(type);
-            const bool wide = turn++ % 4 == 1 || type == 13;
+        for (const auto& [single, wide] : {std::pair{false, false}, {false, true}, {true, false}, {true, true}}) {
+            const bool large = turn % 4 == turn / 4 % 4;
+            const SparseMatrix a = large ? wide_separator(type) : grid_matrix(type, 9, 7, 5);
+            ++turn;
             Caller callers[] = {Caller(single, wide, central), Caller(single, wide, spread),
                                 Caller(single, wide, on_disk)};
             callers[0].pass(a);
@@ -35,11 +36,11 @@ TEST(AllPaths, SolveAllTypesAndOperations)
             }
             for (Caller& c : callers) c.ia.clear(), c.ja.clear(), c.a.clear();
             for (const int operation : {0, 1, 2}) {
-                const Numbers x = right_sides(a, std::array{1, 6, 17}[(operation + turn) % 3]);
+                const Numbers x = right_sides(a, std::array{1, 3, 1, 6, 17}[(operation + turn) % 5]);
                 const Numbers b = a.times(x, operation);
                 for (Caller& c : callers) {
                     SCOPED_TRACE(testing::Message() << "road " << &c - callers << ", type " << type << ", single "
-                                                    << single << ", operation " << operation);
+                                                    << single << ", wide " << wide << ", operation " << operation);
                     c.iparm[11] = operation;
                     c.pass(b);
                     EXPECT_EQ(c.call(33), 0);

@@ -40,6 +40,14 @@ Edges pairs(i64 n)
     return edges;
 }
 
+Edges complete(i64 n)
+{
+    Edges edges;
+    for (i64 v = 0; v < n; ++v)
+        for (i64 u = 0; u < v; ++u) edges.emplace_back(u, v);
+    return edges;
+}
+
 // The first and the last vertex are the neighbours of all others, which are alike.
 Edges borders(i64 n)
 {
@@ -77,6 +85,7 @@ TEST(SpreadDissection, SeparatesAndKeepsTheFillLow)
         {"borders", 3000, borders(3000), 2, 9000},
         {"small", 21, grid_edges(21, 1), 2, 60},
         {"no edges", 3000, {}, 3000, 3000},
+        {"complete", 40, complete(40), 40, 820},
         {"nearly complete", 60, random_edges(60, 6000), 60, 1830},
         {"random", 1500, random_edges(1500, 1800), 200, 30'000},
     };
@@ -237,6 +246,28 @@ TEST(SpreadPath, AllHearThatOneRankHasNoDisk)
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_EQ(error, -11);
     expect_solved(c, system, 23);
+}
+
+TEST(SpreadPath, ASolveThatOneRankCannotReadKeepsTheFactorAndB)
+{
+    for (const i64 columns : {1, 3, 17}) {
+        const System system(grid_matrix(-2, 20, 20), columns);
+        Caller c;
+        c.iparm[59] = 1, c.iparm[5] = 1, c.iparm[7] = columns == 3;
+        expect_solved(c, system);
+
+        solver::Store away;
+        const auto swap_files = [&] {
+            if (own_rank() == rank_count() - 1) std::swap(c.path().slots[0].store, away);
+        };
+        swap_files();
+        c.pass(system.b);
+        const Numbers b = c.b;
+        for (const i64 phase : {33, 331, 332, 333}) EXPECT_EQ(c.call(phase), -11) << phase;
+        EXPECT_EQ(c.b, b);
+        swap_files();
+        expect_solved(c, system, 33);
+    }
 }
 
 TEST(SpreadPath, TheRootTellsOfMemoryAndTime)

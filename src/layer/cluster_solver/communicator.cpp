@@ -116,7 +116,8 @@ void Communicator::each(decltype(mpi::all_gather) slot, const void* out, void* i
     call(slot)(out, i32(bytes), mpi::code::byte, in, i32(bytes), mpi::code::byte, word_);
 }
 
-// Places have 32 bits too: so each call serves one piece of `all`, with what the ranks have of it.
+// MPI's offsets into `all` have 32 bits like its counts: so each call serves one piece of `all`, with what the ranks
+// have of it.
 void Communicator::move_parts(bool to_root, void* own, i64 bytes, void* all, i32 root) const
 {
     Array<i64> start;

@@ -34,7 +34,7 @@ public:
         }
         work_.resize(std::max(longest_part, most_below * x_.columns));
         sweep_.work = work_.data();
-        const bool one_column = std::is_same_v<T, V> && x_.columns == 1;
+        const bool one_column = std::is_same_v<T, V> && x_.columns == 1;  // not one pack of lanes
         if (one_column && !factor_.levels[0].shared()) deferred_.assign(structure_.order(), V{});
     }
 
@@ -157,6 +157,8 @@ private:
         return {{first, end}, rows_in({list.begin(), first}), rows_in({first, end})};
     }
 
+    // Each pass over the own supernodes updates the rows in `reached`: up to the end of the next member's part, and at
+    // last those of the levels above. The first pass also solves the own rows.
     void forward_passes(const Level& level, Range own)
     {
         Range reached{level.node.first, level.own().end};
@@ -181,6 +183,7 @@ private:
         pass(first_pass);
     }
 
+    // The own rows take in the solved rows of the levels above, then those of each later member, and are solved last.
     void backward_turns(const Level& level, Range own)
     {
         const auto apply = [&](Range solved, bool solves) {
@@ -206,7 +209,8 @@ private:
     const Vectors<V> x_;
     I* const splits_;
     solver::Sweep<T, I, V> sweep_;
-    Array<V> work_, deferred_;
+    Array<V> work_;
+    Array<V> deferred_;  // updates that forward_windows keeps from x, for all rows; empty if it doesn't run
 };
 
 template <class T, class I, class V>
@@ -230,6 +234,7 @@ void solve_vectors(const Communicator& ranks, const Distribution& distribution, 
         std::fill_n(values, count, V{});
     });
 
+    // run_plan would swap the rows of all supernodes, but a rank need not have the pivots of the others.
     solver::Plan unswapped = plan;
     unswapped.swap_first = unswapped.swap_back = {};
     sweeps.swap_rows(plan.swap_first, solver::apply_pivots);

@@ -24,7 +24,8 @@ template <class I> i64 patience_with(const Graph<I>& graph)
 
 template <class I> class LevelStructure {
 public:
-    Array<I> level;  // 0 also for the vertices that the start doesn't reach
+    // 0 also for the vertices that the start doesn't reach. With a depth of 2 or 3, some may sink to -1.
+    Array<I> level;
     I depth = 0, reached = 0;
     i64 visits = 0;  // of vertices and edges, for this start
 
@@ -86,7 +87,7 @@ public:
         return kept.separator;
     }
 
-    // The low levels go to the left.
+    // The low levels, from 0, go to the left.
     Array<Side> halves() const
     {
         Array<I> start, by_level;
@@ -138,9 +139,12 @@ private:
 
     const Graph<I>* graph_;
     Array<I> higher_;  // how many neighbours of a vertex lie in a higher level
-    Array<I> found_;   // the vertices in the order of the search, and so by their levels
-    Array<I> ready_;   // a stack of those that have none; no vertex is on it twice
-    Array<I> sunk_;
+    Array<I> sunk_;    // in the last trial, once for each level
+
+    // These two grow without a branch: a vertex is always written behind the end, and counted only if it belongs there.
+    // None belongs there twice, so one place more than there are vertices is enough.
+    Array<I> found_;  // the vertices in the order of the search, and so by their levels
+    Array<I> ready_;  // a stack of those that have no higher neighbour
 };
 
 // Tries the vertices of the last level as starts, one of each neighbourhood. A structure is better if it is deeper,

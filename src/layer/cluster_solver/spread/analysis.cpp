@@ -104,7 +104,7 @@ template <class I> void SpreadHandle<I>::order_graph()
     Tracked<char> marked_blocks = team().template obtain<char>(variable() && !marks.empty() ? whole.n : 0);
     for (size_t k = 0; k < marked_blocks.size(); ++k) marked_blocks[k] = marks[blocks.start[k]];
     dissection = dissect(team(), graph(), {variable() ? marked_blocks : marks});
-    const i64 below_root = whole.n - dissection.tree_sizes.end()[-2];
+    const i64 in_root = dissection.tree_sizes.end()[-2], below_root = whole.n - in_root;
     tree_ranges = {Range{0, below_root}, Range{below_root, whole.n}};
 
     graph_claim_ = {};
@@ -222,6 +222,7 @@ template <class I> void SpreadHandle<I>::map_entries()
             for (const I u : neighbours.row(v)) record(u, 0);
         }
     };
+    // Records are counted two places on, so that start[column + 1] is then the next free one of a column, from 1.
     const Team team = this->team();
     l_entry_start = team.obtain<I>(whole.n + 2, 0), u_entry_start = team.obtain<I>(whole.n + 2, 0);
     I* const start[] = {l_entry_start.data(), u_entry_start.data()};

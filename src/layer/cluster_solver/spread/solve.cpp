@@ -109,8 +109,8 @@ private:
     const i64 n_;
     const bool by_rows_;
     Tracked<T> r_;
-    Tracked<R> moduli_, x_moduli_, bound_;
-    long double unit_;
+    Tracked<R> moduli_, x_moduli_, bound_;  // |A|, |x| and |op(A)| |x|, for the measure by rows
+    long double unit_;                      // the norm of the residuals over this is Fit::residual
     bool spoilt_ = false;
 };
 
@@ -144,7 +144,9 @@ template <class T, class I> void SpreadPath<T, I>::solve_whole_vectors()
     auto& iparm = this->whole.iparm;
     const bool refines = phase == 33 && iparm[parameter::partial] == 0 &&
                          (iparm[parameter::most_steps] > 0 || iparm[parameter::backward_error] < 0);
-    const bool over_b_at_last = refines && std::exchange(iparm[parameter::solution_over_b], 0) != 0;
+    // The residuals need b, so a refined solution takes its place only in the end.
+    const bool over_b_at_last = refines && iparm[parameter::solution_over_b] != 0;
+    if (over_b_at_last) iparm[parameter::solution_over_b] = 0;
     permute_right_sides();
     nrhs == 1 ? sweep_one() : sweep_all();
     permute_solutions();
@@ -204,7 +206,7 @@ template <class T, class I> void SpreadPath<T, I>::refine_by(Measure measure)
     const solver::Symbolic<I>& symbolic = this->whole.symbolic;
     const i64 n = symbolic.order(), count = this->ranks.is_root() ? n * nrhs : 0;
     Residuals<T, I> r(*this, slot().values, measure);
-    Tracked<T> c = this->team().template obtain<T>(n * nrhs);
+    Tracked<T> c = this->team().template obtain<T>(n * nrhs);  // the corrections, in the factor's order
     const solver::Plan plan =
         solver::Plan::whole(this->whole.kind(), operation_of(this->whole), solver::step::all, symbolic.supernodes);
     const auto rule = solver::StopRule::of(iparm.data(), solver::StopRule::Against::previous_step);

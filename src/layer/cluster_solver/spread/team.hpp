@@ -83,6 +83,8 @@ struct Team {
     template <class X, class ForItems> Tracked<X> deliver(const ForItems& for_items) const
     {
         const i64 size = ranks.size();
+        // Items are counted two places on: after the sums, out_start[to + 1] is the next free place for rank `to`, and
+        // once all are put, the start of the next rank.
         Tracked<i64> table = obtain<i64>(2 * size + 3, 0);
         i64 *const out_start = table.data(), *const in_start = out_start + size + 2;
         for_items([&](i32 to, const X&) { ++out_start[to + 2]; });
