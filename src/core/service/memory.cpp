@@ -10,6 +10,10 @@
 #include <cstdlib>
 #include <cstring>
 
+#ifdef __SANITIZE_ADDRESS__
+#    include <sanitizer/asan_interface.h>
+#endif
+
 #include "core/testing.h"
 
 using vok::i32;
@@ -32,6 +36,15 @@ struct Header {
 
 Header* header_of(void* block) { return static_cast<Header*>(block) - 1; }
 
+// The address sanitizer would take the padding for a part of the block, and miss every short overrun. It doesn't watch
+// the kernels that need the slack.
+void forbid([[maybe_unused]] const char* first, [[maybe_unused]] const char* end)
+{
+#ifdef __SANITIZE_ADDRESS__
+    __asan_poison_memory_region(first, size_t(end - first));
+#endif
+}
+
 std::atomic<i64> allocations_left = -1;  // negative: no limit
 
 bool refused()
@@ -53,12 +66,14 @@ void* vok_serv_malloc(size_t bytes, i32 alignment)
     const bool large = bytes >= large_block;
     const size_t unit = std::max(large ? huge_page : 64, alignment > 0 ? std::bit_ceil(size_t(alignment)) : 0);
     if (bytes > PTRDIFF_MAX - 3 * unit - slack || refused()) return nullptr;
-    void* start = std::malloc(bytes + (large ? 3 : 2) * unit + slack);
+    const size_t padded = bytes + (large ? 3 : 2) * unit + slack;
+    void* start = std::malloc(padded);
     if (!start) return nullptr;
     const auto first = reinterpret_cast<uintptr_t>(start) + sizeof(Header);
     void* block = reinterpret_cast<void*>((first + unit - 1) / unit * unit);
     if (large) madvise(block, (bytes + huge_page - 1) / huge_page * huge_page, MADV_HUGEPAGE);
     *header_of(block) = {start, bytes};
+    forbid(static_cast<char*>(block) + bytes, static_cast<char*>(start) + padded);
     return block;
 }
 
