@@ -29,7 +29,7 @@
  * Rank 0 collects the matrix and analyses it, unless iparm[30], [35] or [59] is set, or iparm[1] is 5 while iparm[0]
  * isn't 0. Then the analysis is spread over the ranks too, and there is neither scaling nor matching: with a weak
  * diagonal, pivots are replaced, and iparm[13] and iparm[25] tell whether the solution can be trusted. Phase 11 still
- * needs and checks a where iparm[10] or [12] asks for them, as their defaults do. */
+ * needs and checks the values if iparm[10] or [12] asks for scaling or matching, as their defaults may. */
 #ifndef VOK_CLUSTER_SOLVER_H
 #define VOK_CLUSTER_SOLVER_H
 
