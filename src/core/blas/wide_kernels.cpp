@@ -12,11 +12,13 @@ namespace {
 // The kernels for small products in single precision reach up to 16 columns of C at once, by offsets of 32 bits.
 constexpr i64 largest_ldc = std::numeric_limits<i32>::max() / 16;
 
-// Calls product(n, b, c) for all columns at once or, if they lie too far apart, for each.
-template <class Product> int in_reach(i64 n, const float* b, i64 b_step, float* c, i64 ldc, const Product& product)
+// Stands in for such a kernel where the columns lie further apart. The kernels for beta = 0 lack that argument.
+template <auto kernel, char transb, class... Beta>
+int by_columns(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const float* b, i64 ldb, Beta... beta,
+               float* c, i64 ldc)
 {
-    if (ldc <= largest_ldc) return product(n, b, c);
-    for (i64 j = 0; j < n; ++j) product(1, b + j * b_step, c + j * ldc);
+    for (i64 j = 0; j < n; ++j)
+        kernel(m, 1, k, a, lda, alpha, b + (transb == 'N' ? j * ldb : j), ldb, beta..., c + j * ldc, ldc);
     return 0;
 }
 
@@ -29,23 +31,22 @@ template <class Product> int in_reach(i64 n, const float* b, i64 b_step, float* 
         {                                                                                \
             return alpha != 0 ? __real_##name(transa, transb, m, n, k, alpha, beta) : 0; \
         }
-// Each has a twin for beta = 0, without that argument.
-#    define PRODUCT(name, b_step, ...)                                                                            \
-        int __real_##name(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const float* b, i64 ldb,     \
-                          __VA_OPT__(float __VA_ARGS__, ) float* c, i64 ldc);                                     \
-        int __wrap_##name(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const float* b, i64 ldb,     \
-                          __VA_OPT__(float __VA_ARGS__, ) float* c, i64 ldc)                                      \
-        {                                                                                                         \
-            return in_reach(n, b, b_step, c, ldc, [=](i64 columns, const float* from, float* to) {                \
-                return __real_##name(m, columns, k, a, lda, alpha, from, ldb, __VA_OPT__(__VA_ARGS__, ) to, ldc); \
-            });                                                                                                   \
+#    define PRODUCT(name, transb, ...)                                                                        \
+        int __real_##name(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const float* b, i64 ldb, \
+                          __VA_OPT__(float beta, ) float* c, i64 ldc);                                        \
+        int __wrap_##name(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const float* b, i64 ldb, \
+                          __VA_OPT__(float beta, ) float* c, i64 ldc)                                         \
+        {                                                                                                     \
+            const auto kernel =                                                                               \
+                ldc <= largest_ldc ? __real_##name : by_columns<__real_##name, transb __VA_OPT__(, float)>;   \
+            return kernel(m, n, k, a, lda, alpha, b, ldb, __VA_OPT__(beta, ) c, ldc);                         \
         }
-#    define PRODUCTS(kernel, b_step) \
-        PRODUCT(sgemm_small_kernel_##kernel, b_step, beta) PRODUCT(sgemm_small_kernel_b0_##kernel, b_step)
+#    define PRODUCTS(kernel, transb) \
+        PRODUCT(sgemm_small_kernel_##kernel, transb, with beta) PRODUCT(sgemm_small_kernel_b0_##kernel, transb)
 #    define PROCESSOR(name)                              \
         PERMIT(float, sgemm_small_matrix_permit_##name)  \
         PERMIT(double, dgemm_small_matrix_permit_##name) \
-        PRODUCTS(nn_##name, ldb) PRODUCTS(tn_##name, ldb) PRODUCTS(nt_##name, 1) PRODUCTS(tt_##name, 1)
+        PRODUCTS(nn_##name, 'N') PRODUCTS(tn_##name, 'N') PRODUCTS(nt_##name, 'T') PRODUCTS(tt_##name, 'T')
 
 // CMakeLists.txt names the same kernels to the linker.
 extern "C" {
