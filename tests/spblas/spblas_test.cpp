@@ -435,7 +435,16 @@ TYPED_TEST_SUITE(Spblas, AllTypes);
     using T = typename TypeParam::Value; \
     using I = typename TypeParam::Index;
 
-TYPED_TEST(Spblas, Csr) { TYPES this->template check<InCsr<T, I>>("G", "GSHATD"); }
+// By rows, a single group of columns has other kernels than more.
+TYPED_TEST(Spblas, Csr)
+{
+    TYPES
+    for (const i64 columns : {4, 6}) {
+        this->columns = columns;
+        this->template check<InCsr<T, I>>("G", "GSHATD");
+    }
+}
+
 TYPED_TEST(Spblas, Csc) { TYPES this->template check<InCsc<T, I>>("G", "GSHATD"); }
 TYPED_TEST(Spblas, Coo) { TYPES this->template check<InCoo<T, I>>("G", "GSHATD"); }
 TYPED_TEST(Spblas, Bsr) { TYPES this->template check<InBsr<T, I>>("G", "GSHATD"); }

@@ -35,35 +35,36 @@ template <class T> [[gnu::always_inline]] inline void prefetch_block(const T* bl
 }
 
 // Some rows of a run's blocks, from `top` on, with the columns of X and Y from `column` on: `count` packs of `width`.
-// The last pack ends with the columns, and may overlap the one before it.
+// The last pack ends with the columns, and may overlap the one before it. The order of a block's numbers, X (`from`)
+// and Y (`into`) are passed beside the product, so that a caller can give constants without copying all of it.
 template <class T, class I, int fixed, int rows, int width, int count> class RunTile {
     using Numbers = Pack<T, width>;
 
 public:
-    RunTile(const BlockProduct<T, I>& to, i64 top, i64 column, i64 columns)
+    RunTile(const BlockProduct<T, I>& to, bool by_columns, i64 top, i64 column, i64 columns)
         : to_(to),
           order_(fixed ? fixed : to.a.block),
-          down_(to.a.by_columns ? 1 : order_),
-          across_(to.a.by_columns ? order_ : 1),
+          down_(by_columns ? 1 : order_),
+          across_(by_columns ? order_ : 1),
           top_(top),
           column_(column),
           last_(columns - width)
     {
     }
 
-    void gather(i64 row, i64 begin, i64 end) const
+    void gather(i64 row, i64 begin, i64 end, const Strided<const T>& from, const Strided<T>& into) const
     {
         // Too few sums would wait for their own last step, so two sets of them take turns.
         constexpr bool take_turns = rows * count * (1 + is_complex<T>) < 6;
         PackSum<T, width> sums[rows][count], others[rows][count];
-        each_column(begin, end, to_.x, [&](const T(&numbers)[rows], const T* x_row) {
+        each_column(begin, end, from, [&](const T(&numbers)[rows], const T* x_row) {
             each_pack([&](int i, int k) {
                 sums[i][k].add(numbers[i], x_row + place(k));
                 if (take_turns) std::swap(sums[i][k], others[i][k]);
             });
         });
-        T* const y = own_rows(to_.y, row);
-        const i64 step = to_.y.row_step;
+        T* const y = own_rows(into, row);
+        const i64 step = into.row_step;
         Numbers results[rows][count];
         each_pack([&](int i, int k) {
             if (take_turns) sums[i][k].add(others[i][k]);
@@ -72,13 +73,13 @@ public:
         each_pack([&](int i, int k) { results[i][k].store(y + i * step + place(k)); });
     }
 
-    void scatter(i64 row, i64 begin, i64 end) const
+    void scatter(i64 row, i64 begin, i64 end, const Strided<const T>& from, const Strided<T>& into) const
     {
         Multiplicand<T, width> x[rows][count];
         each_pack([&](int i, int k) {
-            x[i][k].load(to_.turned_alpha, own_rows(to_.x, row) + i * to_.x.row_step + place(k), to_.conjugates_turned);
+            x[i][k].load(to_.turned_alpha, own_rows(from, row) + i * from.row_step + place(k), to_.conjugates_turned);
         });
-        each_column(begin, end, to_.y, [&](const T(&numbers)[rows], T* y_row) {
+        each_column(begin, end, into, [&](const T(&numbers)[rows], T* y_row) {
             Numbers y[count];
             unrolled<count>([&](int k) { y[k].load(y_row + place(k)); });
             each_pack([&](int i, int k) { x[i][k].add_multiple_to(numbers[i], y[k]); });
@@ -188,12 +189,9 @@ private:
     // A column is a matrix by rows, too.
     void scatter_numbers(i64 row, i64 begin, i64 end, const T* x, T* y) const
     {
-        BlockProduct<T, I> column = to;
-        column.a.by_columns = by_columns;  // a constant from here on
-        column.x = {x, 1, 0};
-        column.y = {y, 1, 0};
         in_tiles<fixed, 4>(order(), [&](i64 top, auto rows) {
-            RunTile<T, I, fixed, rows(), 1, 1>(column, top, 0, 1).scatter(row, begin, end);
+            RunTile<T, I, fixed, rows(), 1, 1>(to, by_columns, top, 0, 1)
+                .scatter(row, begin, end, {x, 1, 0}, {y, 1, 0});
         });
     }
 
@@ -243,11 +241,11 @@ private:
     {
         with_vectors_of<width * sizeof(T)>([&](auto) {
             in_tiles<order, highest>(to.a.block, [&](i64 top, auto rows) {
-                const RunTile<T, I, order, rows(), width, count> tile(to, top, column, columns);
+                const RunTile<T, I, order, rows(), width, count> tile(to, to.a.by_columns, top, column, columns);
                 if constexpr (gathers)
-                    tile.gather(row, begin, end);
+                    tile.gather(row, begin, end, to.x, to.y);
                 else
-                    tile.scatter(row, begin, end);
+                    tile.scatter(row, begin, end, to.x, to.y);
             });
         });
     }

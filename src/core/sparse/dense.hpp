@@ -60,12 +60,15 @@ template <int sums, int width, class T> T total(const T (&sum)[sums][width], int
     return rest + sum[0][column];
 }
 
-// Runs f(first column, width) over n columns: in groups that share one reading of the matrix, then the
-// rest. The width is a constant in f.
+// So many columns share one reading of the matrix.
+constexpr int columns_in_group = 4;
+
+// Runs f(first column, width) over n columns: in groups, then the rest one by one. The width is a constant in f.
 template <class F> void in_column_groups(i64 n, const F& f)
 {
     i64 column = 0;
-    for (; column + 4 <= n; column += 4) f(column, std::integral_constant<int, 4>());
+    for (; column + columns_in_group <= n; column += columns_in_group)
+        f(column, std::integral_constant<int, columns_in_group>());
     for (; column < n; ++column) f(column, std::integral_constant<int, 1>());
 }
 
@@ -84,6 +87,9 @@ template <class T, class F> void each_entry(const ByRows<T>&, i64 rows, i64 n, c
 template <class Dense, class T> void scale(i64 rows, i64 n, T beta, const Dense& y)
 {
     if (beta == T(1)) return;
+    // Rows that adjoin are one long column, which is much faster than many short rows.
+    if constexpr (std::is_same_v<Dense, ByRows<T>>)
+        if (n > 0 && y.ld == n) return scale(rows * n, 1, beta, ByColumns<T>{y.data, 0});
     if (beta == T(0)) return each_entry(y, rows, n, [&](i64 row, i64 column) { y(row, column) = 0; });
     each_entry(y, rows, n, [&](i64 row, i64 column) { y(row, column) = times(beta, y(row, column)); });
 }

@@ -9,25 +9,33 @@ namespace vok::core::sparse {
 // between diagonals than they gain from the first cache.
 template <class T> constexpr i64 diagonal_strip = 131072 / sizeof(T);
 
-// y[i] += factor values[i] x[i]
-template <class T> void add_products(i64 count, T factor, const T* values, bool conjugated, const T* x, T* y)
+// y[i] += factor values[i] x[i] for one pack.
+template <int width, class T> void add_pack_of_products(T factor, const T* values, bool conjugated, const T* x, T* y)
 {
-    const auto add = [&](i64 first, i64 last) {
-#pragma omp simd
-        for (i64 i = first; i < last; ++i) y[i] += times(factor, times(conjugate(values[i], conjugated), x[i]));
-    };
-    // The processor's own prefetching stops at every page.
-    constexpr i64 line = 64 / sizeof(T), step = 4 * line, ahead = 64 * line;
+    Pack<T, width> left, right, products, result;
+    left.load(values);
+    if constexpr (is_complex<T>) left.conjugate(conjugated);
+    right.load(x);
+    products.add_product(left, right);
+    result.load(y);
+    result.add_product(factor, products);
+    result.store(y);
+}
+
+// The same for any count.
+template <int width, class T> void add_products(i64 count, T factor, const T* values, bool conjugated, const T* x, T* y)
+{
+    constexpr i64 ahead = 4096 / sizeof(T);  // the processor's own prefetching stops at every page
     i64 i = 0;
-    for (; i + step <= count; i += step) {
-        unrolled<4>([&](int k) { __builtin_prefetch(values + i + ahead + k * line); });
-        add(i, i + step);
+    for (; i + width <= count; i += width) {
+        __builtin_prefetch(values + i + ahead);
+        add_pack_of_products<width>(factor, values + i, conjugated, x + i, y + i);
     }
-    add(i, count);
+    for (; i < count; ++i) add_pack_of_products<1>(factor, values + i, conjugated, x + i, y + i);
 }
 
 // What the diagonals add to the rows of y from `first` up to `last`.
-template <class T, class I>
+template <int width, class T, class I>
 void multiply_strip(const Dia<T, I>& a, const Form& form, i64 first, i64 last, T alpha, const T* x, T* y)
 {
     const bool hermitian = form.kind == Kind::hermitian;
@@ -40,8 +48,8 @@ void multiply_strip(const Dia<T, I>& a, const Form& form, i64 first, i64 last, T
             const i64 begin = std::max({i64(0), -distance, first - to_y});
             const i64 count = std::min({rows, columns - distance, last - to_y}) - begin;
             if (count > 0)
-                add_products(count, factor, a.values + d * a.ld + begin, conjugated, x + begin + to_x,
-                             y + begin + to_y);
+                add_products<width>(count, factor, a.values + d * a.ld + begin, conjugated, x + begin + to_x,
+                                    y + begin + to_y);
         };
         // A Hermitian matrix's diagonal is its own conjugate.
         add(a.rows, a.columns, form.transpose, alpha, form.conjugate && !(hermitian && distance == 0));
@@ -61,8 +69,9 @@ void multiply_diagonals(const Dia<T, I>& a, const Form& form, T alpha, const ByC
         for (i64 column = 0; column < n; ++column) {
             const i64 last = std::min(first + diagonal_strip<T>, rows);
             scale(last - first, 1, beta, ByColumns<T>{&y(first, column), 0});
-            with_widest_vectors(
-                [&](auto) { multiply_strip(a, form, first, last, alpha, x.data + column * x.ld, &y(0, column)); });
+            with_widest_vectors([&](auto bytes) {
+                multiply_strip<bytes() / sizeof(T)>(a, form, first, last, alpha, x.data + column * x.ld, &y(0, column));
+            });
         }
     if (form.unit && form.kind != Kind::general && form.kind != Kind::antisymmetric)
         add_unit_diagonal(std::min(a.rows, a.columns), alpha, x, y, n);
@@ -74,7 +83,7 @@ void divide_by_diagonal(const Dia<T, I>& a, const Form& form, T alpha, const ByC
                         const ByColumns<T>& y, i64 n)
 {
     if (form.unit) return each_entry(y, a.rows, n, [&](i64 i, i64 j) { y(i, j) = times(alpha, x(i, j)); });
-    constexpr i64 strip = 256;
+    constexpr i64 strip = 64;
     for (i64 first = 0; first < a.rows; first += strip) {
         const i64 rows = std::min(strip, a.rows - first);
         T sum[strip] = {};

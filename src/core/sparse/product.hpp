@@ -12,13 +12,6 @@ namespace vok::core::sparse {
 // or, where one triangle stands for a symmetric matrix, both.
 enum class Way { gather, scatter, both };
 
-// The lines can be shared out between threads when this is gather: line i writes row i and no other.
-constexpr Way way_of(const Form& form)
-{
-    if (is_mirrored(form.kind)) return Way::both;
-    return form.transpose ? Way::scatter : Way::gather;
-}
-
 // Lines `first` to `last` of the product, for one group of columns. `triangle` tells that only the part of
 // the matrix on one side of the diagonal counts; the diagonal itself is left out when it is all ones.
 template <Way way, bool triangle, int width, class View, class X, class Y, class T>
@@ -64,30 +57,27 @@ template <Way way, bool triangle, int width, class View, class X, class Y, class
     }
 }
 
+// The whole product. Any but a gathering one adds to rows anywhere in Y, and expects beta = 1.
 template <Way way, bool triangle, class View, class X, class Y, class T>
-void multiply_columns(const View& a, const Form& form, i64 first, i64 last, T alpha, const X& x, T beta, const Y& y,
-                      i64 n)
+void multiply_columns(const View& a, const Form& form, T alpha, const X& x, T beta, const Y& y, i64 n)
 {
     in_column_groups(n, [&](i64 column, auto width) {
-        multiply_lines<way, triangle, width()>(a, form, first, last, alpha, x, beta, y, column);
+        multiply_lines<way, triangle, width()>(a, form, 0, a.lines(), alpha, x, beta, y, column);
     });
 }
 
-// The share of some lines. A gathering product gives their rows of Y; any other adds its share to rows
-// anywhere in Y and expects beta = 1.
+// The same in the way that the form asks for.
 template <class View, class X, class Y, class T>
-void multiply_share(const View& a, const Form& form, i64 first, i64 last, T alpha, const X& x, T beta, const Y& y,
-                    i64 n)
+void multiply_entries(const View& a, const Form& form, T alpha, const X& x, T beta, const Y& y, i64 n)
 {
-    const auto run = [&](auto way, auto triangle) {
-        multiply_columns<way(), triangle()>(a, form, first, last, alpha, x, beta, y, n);
-    };
-    const std::integral_constant<Way, Way::gather> gather;
-    const std::integral_constant<Way, Way::scatter> scatter;
-    if (is_mirrored(form.kind)) return run(std::integral_constant<Way, Way::both>(), std::true_type());
+    if (form.kind == Kind::diagonal)
+        return multiply_columns<Way::gather, false>(DiagonalOf<View>{a}, form, alpha, x, beta, y, n);
+    if (is_mirrored(form.kind)) return multiply_columns<Way::both, true>(a, form, alpha, x, beta, y, n);
     if (form.kind == Kind::triangular)
-        return form.transpose ? run(scatter, std::true_type()) : run(gather, std::true_type());
-    return form.transpose ? run(scatter, std::false_type()) : run(gather, std::false_type());
+        return form.transpose ? multiply_columns<Way::scatter, true>(a, form, alpha, x, beta, y, n)
+                              : multiply_columns<Way::gather, true>(a, form, alpha, x, beta, y, n);
+    return form.transpose ? multiply_columns<Way::scatter, false>(a, form, alpha, x, beta, y, n)
+                          : multiply_columns<Way::gather, false>(a, form, alpha, x, beta, y, n);
 }
 
 // Y += alpha X for the diagonal of a matrix that has ones there and doesn't store them.
@@ -123,18 +113,17 @@ template <class T> constexpr bool is_plain(const Form& form)
 template <class View, class X, class Y, class T>
 void product_of_simplified(const View& a, Form form, i64 result_rows, T alpha, const X& x, T beta, const Y& y, i64 n)
 {
-    const bool diagonal = form.kind == Kind::diagonal;
-    if (is_bsr<View> || !View::whole_rows || way_of(form) != Way::gather || (diagonal && form.unit)) {
+    const bool only_ones = form.kind == Kind::diagonal && form.unit;
+    if (is_bsr<View> || !View::whole_rows || scatters(form) || only_ones) {
         scale(result_rows, n, beta, y);
         beta = 1;
     }
-    if (diagonal && form.unit) return;
+    if (only_ones) return;
     if constexpr (is_bsr<View>) {
         if (a.rows > 0) add_block_product(a, form, 0, a.rows / a.block, alpha, strided(x), strided(y), n);
-    } else if (diagonal)
-        multiply_columns<Way::gather, false>(DiagonalOf<View>{a}, form, 0, a.lines(), alpha, x, beta, y, n);
-    else
-        multiply_share(a, form, 0, a.lines(), alpha, x, beta, y, n);
+    } else {
+        multiply_entries(a, form, alpha, x, beta, y, n);
+    }
 }
 
 // Whether the form takes a stored entry as it stands.

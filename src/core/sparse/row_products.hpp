@@ -168,14 +168,12 @@ template <class T, class I> void multiply_down_columns(const Csr<T, I>& a, i64 f
 {
     const ByColumns<const T> b{to.b, to.ldb};
     const ByColumns<T> c{to.c - first, to.ldc};
-    i64 column = 0;
-    for (; column + 4 <= to.n; column += 4)
-        multiply_lines<Way::gather, false, 4>(a, Form(), first, last, to.alpha, b, to.beta, c, column);
-    for (; column < to.n; ++column)
-        if constexpr (is_complex<T>)
-            multiply_lines<Way::gather, false, 1>(a, Form(), first, last, to.alpha, b, to.beta, c, column);
-        else
+    in_column_groups(to.n, [&](i64 column, auto width) {
+        if constexpr (width() == 1 && !is_complex<T>)
             multiply_vector(a, first, last, vectors(to.alpha, &b(0, column), to.beta, &c(first, column)));
+        else
+            multiply_lines<Way::gather, false, width()>(a, Form(), first, last, to.alpha, b, to.beta, c, column);
+    });
 }
 
 template <class T, class I> void multiply_along_rows(const Bsr<T, I>& a, i64 first, i64 last, const Operands<T>& to)

@@ -19,6 +19,11 @@ void multiply_rows(const View& a, i64 first, i64 last, const core::sparse::Opera
     core::sparse::multiply_rows(a, first, last, to);
 }
 
+template <class T, class I> Bsr<T, I> as_blocks(const Csr<T, I>& a)
+{
+    return {a.rows, a.columns, 1, a.values, a.indices, a.starts, a.ends, a.base, false, a.origin, a.known};
+}
+
 // C = alpha op(A) B + beta C with n columns, stored by rows or by columns.
 template <class View, class T>
 void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, const T* b, i64 ldb, T beta, T* c, i64 ldc)
@@ -29,12 +34,12 @@ void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, con
                                                   {by_rows, n, alpha, b, ldb, beta, c, ldc});
     if (!by_rows || (n == 1 && ldb == 1 && ldc == 1))
         return core::sparse::product(a, form, alpha, ByColumns<const T>{b, ldb}, beta, ByColumns<T>{c, ldc}, n);
-    // As blocks of order 1, single entries get the kernel that runs along the rows of B and C.
+    // As blocks of order 1, single entries get the kernel that runs along the rows of B and C. It costs a call for
+    // each row, which a few columns repay only in a transposed or mirrored product.
     if constexpr (core::sparse::is_csr<View>)
-        multiply(Bsr{a.rows, a.columns, 1, a.values, a.indices, a.starts, a.ends, a.base, false, a.origin, a.known},
-                 form, true, n, alpha, b, ldb, beta, c, ldc);
-    else
-        core::sparse::product(a, form, alpha, ByRows<const T>{b, ldb}, beta, ByRows<T>{c, ldc}, n);
+        if (n > core::sparse::columns_in_group || scatters(form))
+            return multiply(as_blocks(a), form, true, n, alpha, b, ldb, beta, c, ldc);
+    core::sparse::product(a, form, alpha, ByRows<const T>{b, ldb}, beta, ByRows<T>{c, ldc}, n);
 }
 
 // y = alpha op(A) x + beta y
