@@ -8,7 +8,7 @@
 #include <vok/service.h>
 
 #ifdef __SANITIZE_ADDRESS__
-#include <sanitizer/lsan_interface.h>
+#    include <sanitizer/lsan_interface.h>
 #endif
 
 #include "core/testing.h"
