@@ -22,6 +22,7 @@ constexpr i64 gemv_least_bytes = 512 << 10, gemv_least_piece = 128 << 10, gemv_h
 constexpr double gemv_bytes_per_nanosecond = 50;
 // Shorter outputs are not worth cutting into ranges.
 constexpr i64 gemv_shared_from = 200;
+// A matrix of up to this size is taken to lie in the caches.
 constexpr i64 gemv_cached_bytes = 16 << 20;
 
 template <class T> struct VectorProduct {

@@ -83,20 +83,13 @@ public:
             entry_bounds_.resize(ranks_.size() + 1);
         });
         ranks_.all_gather(own_.rows, ranges_.data());
-        if (ranges_are_in_order()) return bound_as_given(), gather(own_);
+        if (are_in_order(ranges_)) return bound_as_given(), gather(own_);
         const bool copies = are_copies();
         copies ? bound_by_entries() : bound_evenly();
         return gather(sum_own_chunk(copies).like(own_));
     }
 
 private:
-    bool ranges_are_in_order() const
-    {
-        i64 end = 0;
-        for (const Range range : ranges_)
-            if (!range.empty() && range.first < std::exchange(end, range.end)) return false;
-        return true;
-    }
     bool are_copies() const
     {
         return block_ == 1 && std::ranges::all_of(ranges_, [&](Range range) { return range.size() == n_; });

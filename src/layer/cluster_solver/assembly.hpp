@@ -19,6 +19,15 @@ template <class T, class I> struct SomeRows {
     i64 entries_in(solver::Range some) const { return some.empty() ? 0 : first(some.end) - first(some.first); }
 };
 
+// Whether the ranks' ranges of rows ascend without overlapping.
+inline bool are_in_order(const Array<solver::Range>& ranges)
+{
+    i64 end = 0;
+    for (const solver::Range range : ranges)
+        if (!range.empty() && range.first < std::exchange(end, range.end)) return false;
+    return true;
+}
+
 // Of the arrays that callers of the exported drivers take over.
 constexpr i32 result_alignment = 128;
 

@@ -2,6 +2,7 @@
 #include "core/solver/analysis/elimination_tree.hpp"
 #include "core/solver/analysis/likeness.hpp"
 #include "core/solver/analysis/schedule.hpp"
+#include "layer/cluster_solver/assembly.hpp"
 #include "layer/cluster_solver/spread/handle.hpp"
 #include "layer/solver/analysis/structure.hpp"
 
@@ -11,16 +12,6 @@ namespace {
 using solver::Pattern;
 
 template <class... X> i64 bytes_of(const Array<X>&... arrays) { return i64(((arrays.capacity() * sizeof(X)) + ...)); }
-
-bool follow_each_other(const Array<Range>& ranges)
-{
-    i64 end = 0;
-    for (const Range range : ranges) {
-        if (!range.empty() && range.first != end) return false;
-        end += range.size();
-    }
-    return true;
-}
 
 }  // namespace
 
@@ -69,7 +60,7 @@ template <class I> void SpreadHandle<I>::deal_rows(const Request<I>& request)
     Array<Range> ranges;
     ranks.together([&] { ranges.resize(ranks.size()), shares = Shares::even(n, ranks.size()); });
     ranks.all_gather(request.rows, ranges.data());
-    if (request.layout() != layout::on_root && follow_each_other(ranges))
+    if (request.layout() != layout::on_root && are_in_order(ranges))
         for (i32 rank = 0; rank < ranks.size(); ++rank)
             shares.first[rank + 1] = shares.first[rank] + ranges[rank].size();
     rows = team().template deliver_rows<I>(n, [&](const auto& put) {

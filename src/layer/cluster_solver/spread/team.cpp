@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "common/split.hpp"
 #include "core/solver/sort_index.hpp"
 
 namespace vok::cluster {
@@ -14,7 +15,7 @@ constexpr double megabyte = 1 << 20, gigabyte = 1 << 30;
 Shares Shares::even(i64 rows, i64 ranks)
 {
     Shares shares{Array<i64>(ranks + 1)};
-    for (i64 rank = 0; rank <= ranks; ++rank) shares.first[rank] = rows / ranks * rank + std::min(rank, rows % ranks);
+    for (i64 rank = 0; rank <= ranks; ++rank) shares.first[rank] = slice_even(rows, ranks, rank).first;
     return shares;
 }
 
