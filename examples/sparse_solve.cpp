@@ -26,6 +26,8 @@ struct Entry {
 struct Matrix {
     int type = 0, n = 0;
     std::vector<Entry> entries;
+
+    bool is_triangle() const { return type != VOK_PDS_REAL_GENERAL && type != VOK_PDS_COMPLEX_GENERAL; }
 };
 
 Matrix grid(int side)
@@ -69,7 +71,7 @@ Matrix read(const char* path)
         if (complex) file >> im;
         if (!file || std::min(row, column) < 1 || std::max(row, column) > rows) return {};
         const Entry entry{row, column, {re, im}};
-        a.entries.push_back(a.type % 2 == 0 && row > column ? mirrored(entry, a.type) : entry);
+        a.entries.push_back(a.is_triangle() && row > column ? mirrored(entry, a.type) : entry);
         if (symmetry == "skew-symmetric") a.entries.push_back({column, row, -entry.value});
     }
     return a;
@@ -80,7 +82,7 @@ std::vector<Complex> times(const Matrix& a, const std::vector<Complex>& x)
     std::vector<Complex> y(x.size());
     for (const Entry& entry : a.entries) {
         y[entry.row - 1] += entry.value * x[entry.column - 1];
-        if (a.type % 2 == 0 && entry.row != entry.column)
+        if (a.is_triangle() && entry.row != entry.column)
             y[entry.column - 1] += mirrored(entry, a.type).value * x[entry.row - 1];
     }
     return y;
@@ -120,7 +122,9 @@ template <class T> int solve(Matrix a, const std::vector<Complex>& right_side, s
     const int error = run(13);  // analyse, factor and solve
     run(VOK_PDS_RELEASE);
     solution.assign(x.begin(), x.end());
-    if (iparm[13] > 0) std::printf("%d small pivots replaced, %d steps of refinement\n", iparm[13], iparm[6]);
+    if (iparm[VOK_PDS_REPLACED_PIVOTS] > 0)
+        std::printf("%d small pivots replaced, %d steps of refinement\n", iparm[VOK_PDS_REPLACED_PIVOTS],
+                    iparm[VOK_PDS_STEPS_TAKEN]);
     return error;
 }
 

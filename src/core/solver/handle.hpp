@@ -3,6 +3,8 @@
 // two words of `pt`.
 #pragma once
 
+#include <vok/solver.h>
+
 #include <algorithm>
 #include <array>
 
@@ -15,40 +17,6 @@ namespace vok::solver {
 // What the entry and the steps on a handle answer.
 namespace status {
 constexpr i32 ok = 0, bad_argument = -1, no_memory = -2, singular = -4, disk_failed = -11, stopped = -13;
-}
-
-// Places in `iparm`; <vok/solver.h> tells what they mean.
-namespace parameter {
-enum {
-    given = 0,
-    ordering = 1,
-    own_order = 4,
-    solution_over_b = 5,
-    steps_taken = 6,
-    most_steps = 7,
-    tolerance = 8,
-    small_pivots = 9,
-    scaling = 10,
-    transposition = 11,
-    matching = 12,
-    replaced = 13,
-    pivoting = 20,
-    positive = 21,
-    negative = 22,
-    failing_row = 23,
-    backward_error = 25,
-    check_input = 26,
-    single_precision = 27,
-    partial = 30,
-    zero_based = 34,
-    schur = 35,
-    blocks = 36,
-    changed_rows = 38,
-    layout = 39,
-    invert_blocks = 42,
-    out_of_core = 59,
-    count = 64
-};
 }
 
 // The bytes that the steps on a handle hold, and the most that they have held.
@@ -95,7 +63,8 @@ template <class I> struct Handle : Record {
     i32 rank = 0;  // among the processes that share the problem; the caller's vectors are those of rank 0
     AnalysisPartners<I>* partners = nullptr;  // on the root of a cluster; see partners.hpp
     i64 matrix_type = 0;
-    std::array<I, parameter::count> iparm{};  // of the running call, with defaults and the analysis's choices put in
+    std::array<I, VOK_PDS_PARAMETER_COUNT>
+        iparm{};  // of the running call, with defaults and the analysis's choices put in
 
     // The pattern that the steps of the analysis work on, with ascending columns: all of it if `unsym`, else the upper
     // triangle. Once rows are grouped, n counts blocks and orig_n the rows.
@@ -121,10 +90,10 @@ template <class I> struct Handle : Record {
     Symbolic<I> symbolic;
     DiskPlan<I> disk;  // with iparm[59]
 
-    bool on_disk() const { return iparm[parameter::out_of_core] != 0; }
+    bool on_disk() const { return iparm[VOK_PDS_OUT_OF_CORE] != 0; }
     Kind kind() const
     {
-        const I pivoting = iparm[parameter::pivoting];
+        const I pivoting = iparm[VOK_PDS_PIVOTING];
         return kind_of_type(matrix_type, pivoting != 0 && pivoting != 2);
     }
 };

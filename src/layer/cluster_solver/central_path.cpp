@@ -9,7 +9,6 @@
 
 namespace vok::cluster {
 
-namespace parameter = solver::parameter;
 using solver::Solver;
 
 template <class T, class I> void CentralPath<T, I>::analyse(const Request<I>& request)
@@ -60,7 +59,7 @@ template <class T, class I> void CentralPath<T, I>::run(const Request<I>& reques
     Command last;
     if (this->ranks.is_root()) {
         solver::Parameters<I> iparm = request.iparm;
-        if (request.layout() != layout::on_root) iparm[parameter::zero_based] = iparm[parameter::solution_over_b] = 0;
+        if (request.layout() != layout::on_root) iparm[VOK_PDS_ZERO_BASED] = iparm[VOK_PDS_SOLUTION_OVER_B] = 0;
         for (const i64 place : results_in_iparm) iparm[place] = request.call.iparm[place];
         call.pt = pt_, call.phase = &phase, call.iparm = iparm.data();
         last = this->ranks.broadcast_value(Command{.status = solver::enter<I>(call, this)});

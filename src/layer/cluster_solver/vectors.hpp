@@ -47,7 +47,7 @@ void with_whole_vectors(const Communicator& ranks, const Request<I>& request, Fu
     const i64 order = *request.call.n * request.block(), columns = *request.call.nrhs;
     const solver::Range rows = scalar_rows(request.rows, request.block());
     const bool hands_out = request.layout() == layout::own_rows;
-    T* const own_x = request.iparm[solver::parameter::solution_over_b] != 0 ? own_b : given_x;
+    T* const own_x = request.iparm[VOK_PDS_SOLUTION_OVER_B] != 0 ? own_b : given_x;
     Array<T> b, x;
     ranks.together([&] {
         b.resize(ranks.is_root() ? order * columns : 0);

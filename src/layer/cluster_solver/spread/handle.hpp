@@ -13,7 +13,6 @@
 
 namespace vok::cluster {
 
-namespace parameter = solver::parameter;
 namespace status = solver::status;
 
 // The steps of the analysis, in their order. Each needs those before it, and voids those behind it.
@@ -59,7 +58,7 @@ public:
 
     Team team() { return {this->ranks, whole.memory, whole.message_level != 0}; }
     bool variable() const { return !blocks.start.empty(); }
-    i64 block() const { return std::max<i64>(whole.iparm[parameter::blocks], 1); }
+    i64 block() const { return std::max<i64>(whole.iparm[VOK_PDS_BLOCKS], 1); }
     i64 node_of(i64 row) const { return variable() ? blocks.of_vertex[row] : row; }
     solver::EntryMaps<I> entry_maps() const
     {

@@ -122,12 +122,12 @@ template <class T, class I> void SpreadPath<T, I>::solve(const Request<I>& reque
     slot_in_use = *request.call.mnum - 1;
     this->ranks.require(slot().valid ? status::ok : status::bad_argument);
     const solver::PhaseTimer timer = this->begin_phase("solve", request);
-    if (iparm[parameter::given] == 0)
-        iparm[parameter::most_steps] = slot().counts.replaced > 0 ? solver::steps_after_replaced_pivots : 0;
-    iparm[parameter::steps_taken] = 0;
+    if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0)
+        iparm[VOK_PDS_MOST_STEPS] = slot().counts.replaced > 0 ? solver::steps_after_replaced_pivots : 0;
+    iparm[VOK_PDS_STEPS_TAKEN] = 0;
     nrhs = *request.call.nrhs, phase = request.phases.solve, solve_step = steps_of(this->whole, phase);
-    const bool tells_error = iparm[parameter::backward_error] < 0;
-    if (request.layout() != layout::on_root) iparm[parameter::solution_over_b] = 0;
+    const bool tells_error = iparm[VOK_PDS_BACKWARD_ERROR] < 0;
+    if (request.layout() != layout::on_root) iparm[VOK_PDS_SOLUTION_OVER_B] = 0;
     if (nrhs > 0)
         with_whole_vectors<T>(this->ranks, request, [&](T* whole_b, T* whole_x) {
             b = whole_b, x = whole_x;
@@ -135,18 +135,18 @@ template <class T, class I> void SpreadPath<T, I>::solve(const Request<I>& reque
             b = x = nullptr, work = {};
             this->ranks.require(error);
         });
-    request.call.iparm[parameter::steps_taken] = iparm[parameter::steps_taken];
-    if (tells_error) request.call.iparm[parameter::backward_error] = iparm[parameter::backward_error];
+    request.call.iparm[VOK_PDS_STEPS_TAKEN] = iparm[VOK_PDS_STEPS_TAKEN];
+    if (tells_error) request.call.iparm[VOK_PDS_BACKWARD_ERROR] = iparm[VOK_PDS_BACKWARD_ERROR];
 }
 
 template <class T, class I> void SpreadPath<T, I>::solve_whole_vectors()
 {
     auto& iparm = this->whole.iparm;
-    const bool refines = phase == 33 && iparm[parameter::partial] == 0 &&
-                         (iparm[parameter::most_steps] > 0 || iparm[parameter::backward_error] < 0);
+    const bool refines = phase == 33 && iparm[VOK_PDS_PARTIAL_SOLVE] == 0 &&
+                         (iparm[VOK_PDS_MOST_STEPS] > 0 || iparm[VOK_PDS_BACKWARD_ERROR] < 0);
     // The residuals need b, so a refined solution takes its place only in the end.
-    const bool over_b_at_last = refines && iparm[parameter::solution_over_b] != 0;
-    if (over_b_at_last) iparm[parameter::solution_over_b] = 0;
+    const bool over_b_at_last = refines && iparm[VOK_PDS_SOLUTION_OVER_B] != 0;
+    if (over_b_at_last) iparm[VOK_PDS_SOLUTION_OVER_B] = 0;
     permute_right_sides();
     nrhs == 1 ? sweep_one() : sweep_all();
     permute_solutions();
@@ -190,7 +190,7 @@ template <class T, class I> void SpreadPath<T, I>::permute_solutions()
 {
     require_vectors(true);
     const i64 n = this->whole.symbolic.order();
-    T* const solution = this->whole.iparm[parameter::solution_over_b] != 0 ? b : x;
+    T* const solution = this->whole.iparm[VOK_PDS_SOLUTION_OVER_B] != 0 ? b : x;
     if (this->ranks.is_root())
         solver::scatter<T, I, T>(solver::unscaled_ends<T>(this->whole).out, {0, n}, {work.data(), nrhs, n},
                                  {solution, nrhs, n});
@@ -200,9 +200,9 @@ template <class T, class I> void SpreadPath<T, I>::refine_by(Measure measure)
 {
     require_vectors(false);
     auto& iparm = this->whole.iparm;
-    this->ranks.require(!slot().valid                      ? status::bad_argument
-                        : iparm[parameter::most_steps] < 0 ? negative_step_limit
-                                                           : status::ok);
+    this->ranks.require(!slot().valid                   ? status::bad_argument
+                        : iparm[VOK_PDS_MOST_STEPS] < 0 ? negative_step_limit
+                                                        : status::ok);
     const solver::Symbolic<I>& symbolic = this->whole.symbolic;
     const i64 n = symbolic.order(), count = this->ranks.is_root() ? n * nrhs : 0;
     Residuals<T, I> r(*this, slot().values, measure);
@@ -223,11 +223,11 @@ template <class T, class I> void SpreadPath<T, I>::refine_by(Measure measure)
         for (i64 column = 0; column < count; column += n)
             for (i64 k = 0; k < n; ++k) x[column + symbolic.perm[k]] -= c[column + k];
     }
-    if (iparm[parameter::backward_error] < 0) {
+    if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) {
         if (!stopped) fit = r.fit(c.data());
-        iparm[parameter::backward_error] = I(solver::error_bits(r.has_spoilt_column() ? NAN : fit.error));
+        iparm[VOK_PDS_BACKWARD_ERROR] = I(solver::error_bits(r.has_spoilt_column() ? NAN : fit.error));
     }
-    iparm[parameter::steps_taken] = I(steps);
+    iparm[VOK_PDS_STEPS_TAKEN] = I(steps);
 }
 
 #define VOK_COMPILE(T, I)                                     \

@@ -131,8 +131,8 @@ template <class I> i32 group_rows(Handle<I>& h)
     i32 failure = status::no_memory;
     try {
         const Pattern<I> graph{h.n, h.xadj.data(), h.adjncy.data()};
-        const double threshold = -double(h.iparm[parameter::blocks]) * 0.01;
-        const bool marks = h.iparm[parameter::schur] != 0 || h.iparm[parameter::partial] != 0;
+        const double threshold = -double(h.iparm[VOK_PDS_BLOCKS]) * 0.01;
+        const bool marks = h.iparm[VOK_PDS_SCHUR] != 0 || h.iparm[VOK_PDS_PARTIAL_SOLVE] != 0;
         Blocks<I> blocks = find_blocks<I>(h.n, h.step_threads, [&](i64 i) {
             return !(marks && (h.row_select[i - 1] == 1 || h.row_select[i] == 1)) &&
                    neighbours_alike(i - 1, graph.row(i - 1), i, graph.row(i), threshold, true);

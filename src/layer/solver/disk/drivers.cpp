@@ -145,7 +145,7 @@ private:
 
     void export_diagonal(const Panel<T, I>& panel, T* diagonal) const
     {
-        const bool squares = *a_.matrix_type == 2 || *a_.matrix_type == 4;
+        const bool squares = is_definite_type(*a_.matrix_type);
         for (i64 j = 0; j < panel.width; ++j)
             diagonal[j] = squares ? product(panel.diagonal(j), panel.diagonal(j)) : panel.diagonal(j);
     }

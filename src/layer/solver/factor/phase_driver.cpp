@@ -20,7 +20,7 @@ public:
           job_{solver.factor(), symbolic_.links(), slot_.loaded ? EntryMaps<I>() : symbolic_.entry_maps(),
                solver.entries, solver.pivot_threshold},
           structure_(job_.factor.structure),
-          schur_mode_(solver.iparm[parameter::schur]),
+          schur_mode_(solver.iparm[VOK_PDS_SCHUR]),
           trailing_(schur_mode_ == 1 || schur_mode_ == 2 ? symbolic_.first_marked_supernode() : symbolic_.supernodes),
           progress_(total_work(structure_, schur_mode_ == 2 ? symbolic_.supernodes : trailing_),
                     solver.message_level != 0),
@@ -43,7 +43,7 @@ public:
             if (schur_mode_ == 2) outcome += run_pass({trailing_, true});
         }
         if constexpr (!is_complex<T>)
-            if (outcome.ok() && solver_.iparm[parameter::invert_blocks] == 1)
+            if (outcome.ok() && solver_.iparm[VOK_PDS_INVERT_BLOCKS] == 1)
                 invert_diagonal_blocks(schur_mode_ == 2 ? structure_.supernodes : trailing_);
         return outcome;
     }
@@ -149,9 +149,9 @@ template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
     slot.valid = outcome.ok();
     slot.counts = outcome.counts;
     slot.failing_row = outcome.failed_row;
-    solver.iparm[parameter::replaced] = I(outcome.counts.replaced);
-    solver.iparm[parameter::positive] = I(outcome.counts.positive);
-    solver.iparm[parameter::negative] = I(outcome.counts.negative);
+    solver.iparm[VOK_PDS_REPLACED_PIVOTS] = I(outcome.counts.replaced);
+    solver.iparm[VOK_PDS_POSITIVE_PIVOTS] = I(outcome.counts.positive);
+    solver.iparm[VOK_PDS_NEGATIVE_PIVOTS] = I(outcome.counts.negative);
     return outcome.error(solver.kind());
 }
 

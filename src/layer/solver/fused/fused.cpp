@@ -162,7 +162,7 @@ private:
         }
         const Real<T> largest = load_slot(solver_, call_.number, std::move(*call_.values));
         const Real<T> threshold = solver_.pivot_threshold =
-            call_.threshold.value_or(pivot_threshold(largest, solver_.iparm[parameter::small_pivots]));
+            call_.threshold.value_or(pivot_threshold(largest, solver_.iparm[VOK_PDS_SMALL_PIVOTS]));
         FactorSlot<T, I>& slot = solver_.slot();
         if (keeps && threshold != slot.threshold && solver_.kind().method != Method::cholesky)
             drop_small_pivots(solver_.factor(), slot.counts_of, std::max(threshold, slot.threshold), kept);

@@ -35,7 +35,7 @@ void solve_stored_on_threads(i64 mnum, const I*, const I* iparm, const I*, const
 {
     const double start = vok_serv_dsecnd();
     Solver<T, I>* const solver = solver_behind<T, I>(pt);
-    const Operation operation = operation_of_parameter(iparm[parameter::transposition]);
+    const Operation operation = operation_of_parameter(iparm[VOK_PDS_TRANSPOSITION]);
     *error = solver ? solve_stored(*solver, mnum, operation, b, x) : status::bad_argument;
     if (msglvl == 1 && *error == status::ok)
         std::printf("\n Time spent in direct solver at solve step (solve) : %1.7f sec\n", vok_serv_dsecnd() - start);
@@ -55,10 +55,10 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
     if (!solver_behind<T, I>(pt)) return;
     Solver<T, I>& solver = *solver_behind<T, I>(pt);
     const i64 columns = columns_of_last_solve(solver);
-    const bool zero_based = iparm[parameter::zero_based] != 0;
+    const bool zero_based = iparm[VOK_PDS_ZERO_BASED] != 0;
     if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern)
         ia = pattern[0], ja = pattern[1];
-    const i64 transposition = iparm[parameter::transposition];
+    const i64 transposition = iparm[VOK_PDS_TRANSPOSITION];
     const Operation operation = operation_of_parameter(transposition == 1 || transposition == 2 ? transposition : 0);
     const i64 block = solver.symbolic.block, n = solver.symbolic.order() / block, base = ia[0] != 0;
     const SystemMatrix<T, I> matrix{solver.matrix_type, operation, n, block, ia, ja, a, base, !zero_based};
@@ -71,10 +71,10 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
                                           {.number = mnum, .columns = columns, .b = r, .x = c, .operation = operation})
                 .status;
         });
-        if (refined.steps > 0 || iparm[parameter::backward_error] < 0)
-            iparm[parameter::backward_error] =
+        if (refined.steps > 0 || iparm[VOK_PDS_BACKWARD_ERROR] < 0)
+            iparm[VOK_PDS_BACKWARD_ERROR] =
                 I(error_bits(refined.steps > 0 ? refined.error : refinement.fit(x, b).error));
-        iparm[parameter::steps_taken] = I(refined.steps);
+        iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
         if (msglvl == 1) refined.print(rule);
         return refined.status;
     });

@@ -27,7 +27,7 @@ struct StopRule {
 
     template <class I> static StopRule of(const I* iparm, Against against)
     {
-        const i64 steps = iparm[parameter::most_steps], digits = iparm[parameter::tolerance];
+        const i64 steps = iparm[VOK_PDS_MOST_STEPS], digits = iparm[VOK_PDS_TOLERANCE];
         return {steps < 0 ? -std::max(steps, -INT64_MAX) : steps, steps < 0,
                 digits ? std::pow(10.0f, -float(digits)) : 0.0f, against};
     }

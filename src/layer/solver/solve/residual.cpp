@@ -39,9 +39,9 @@ template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
 template <class T, class I> Form form_of(const SystemMatrix<T, I>& a)
 {
     using enum core::sparse::Kind;
-    return {.kind = a.type % 2              ? general
-                    : std::abs(a.type) == 4 ? hermitian
-                                            : symmetric,
+    return {.kind = !is_triangle_type(a.type)   ? general
+                    : is_hermitian_type(a.type) ? hermitian
+                                                : symmetric,
             .transpose = a.operation != Operation::plain,
             .conjugate = a.operation == Operation::conjugate_transpose};
 }
