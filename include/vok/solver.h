@@ -94,7 +94,7 @@ enum {
     VOK_PDS_OWN_ORDER = 4,
     /* Not 0: the solution is written over b, and x is work space. Else b is only read. */
     VOK_PDS_SOLUTION_OVER_B = 5,
-    /* Out: the steps of refinement. */
+    /* Out: the steps of refinement. The one that finds nothing left to correct counts. */
     VOK_PDS_STEPS_TAKEN = 6,
     /* The most steps of refinement; if negative, with residuals in higher precision. Default: 10, but 0 for types 2
      * and 4. */
@@ -170,6 +170,9 @@ extern "C" {
 
 #define ROUTINE(solver, result, name, ...) result VOK_INDEXED_##solver(name)(VOK_LIST(VALUES, __VA_ARGS__));
 #define VOK_INDEX_FILE <vok/rows/solver_entry.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/solver_schur.inc>
 #include <vok/rows/each_index.h>
 #undef VOK_INDEX_FILE
 #undef ROUTINE

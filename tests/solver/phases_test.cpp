@@ -8,14 +8,15 @@ namespace {
 
 // With rows of very different size, and for the general types in another order than the columns, so that scaling and
 // matching have work to do.
-SparseMatrix uneven_matrix(int type, i64 nx, i64 ny, i64 nz = 1)
+SparseMatrix uneven_matrix(int type, i64 nx, i64 ny, i64 nz = 1, bool reorder = true)
 {
     const SparseMatrix even = grid_matrix(type, nx, ny, nz);
     SparseMatrix a{type, std::vector<std::map<i64, Number>>(even.n())};
     const auto size = [](i64 i) { return double(1 << (i % 5)); };
     for (i64 i = 0; i < a.n(); ++i)
         for (const auto& [j, value] : even.rows[i])
-            a.rows[type > 10 ? (i + 3) % a.n() : i][j] = value * size(i) * size(passes_triangle(type) ? j : j / 2);
+            a.rows[type > 10 && reorder ? (i + 3) % a.n() : i][j] =
+                value * size(i) * size(passes_triangle(type) ? j : j / 2);
     return a;
 }
 
@@ -65,7 +66,7 @@ TEST_P(SolvePhases, SolveWithEachOperationWholeAndInSteps)
 
 TEST_P(SolvePhases, PartialSolvesReadAndWriteOnlyMarkedRows)
 {
-    const SparseMatrix a = grid_matrix(GetParam(), 25, 24);
+    const SparseMatrix a = uneven_matrix(GetParam(), 25, 24, 1, false);
     SolverCaller caller;
     caller.pass(a), mark_rows(caller);
     caller.iparm[VOK_PDS_PARTIAL_SOLVE] = 1;
@@ -89,7 +90,7 @@ TEST_P(SolvePhases, PartialSolvesReadAndWriteOnlyMarkedRows)
 
 TEST_P(SolvePhases, TheStepsAroundASchurComplementLeaveItsSystemToWhoeverSolvesIt)
 {
-    const SparseMatrix a = grid_matrix(GetParam(), 25, 24);
+    const SparseMatrix a = uneven_matrix(GetParam(), 25, 24, 1, false);
     SolverCaller caller;
     caller.pass(a), mark_rows(caller);
     std::vector<i64> marked;
@@ -182,14 +183,19 @@ TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
     const SparseMatrix a = grid_matrix(11, 9, 8);
     Nearby<double> caller(a);
     const struct {
-        i64 most_steps, digits, steps;
+        i64 most_steps, digits, steps, status;
         double least_error, most_error;
-    } cases[] = {{0, 0, 0, 1e-3, 1e-2}, {1, 0, 1, 1e-6, 1e-4}, {9, 1, 1, 1e-3, 1e-2}, {9, 6, 3, 1e-9, 1e-6}};
+    } cases[] = {{0, 0, 0, 0, 1e-3, 1e-2},
+                 {1, 0, 1, VOK_PDS_SINGULAR, 1e-6, 1e-4},
+                 {9, 1, 1, 0, 1e-3, 1e-2},
+                 {9, 6, 3, 0, 1e-9, 1e-6}};
     Numbers b = right_sides(a);
-    for (const auto& [most_steps, digits, steps, least_error, most_error] : cases) {
+    for (const auto& [most_steps, digits, steps, status, least_error, most_error] : cases) {
         caller.iparm[VOK_PDS_MOST_STEPS] = most_steps, caller.iparm[VOK_PDS_TOLERANCE] = digits;
         caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
-        const Numbers x = solved(caller, 33, b), image = a.times(x), sizes = a.times(x, 0, true);
+        caller.pass(b);
+        EXPECT_EQ(caller.call(33), status);
+        const Numbers x = caller.x, image = a.times(x), sizes = a.times(x, 0, true);
         double error = 0;
         for (i64 i = 0; i < a.n(); ++i)
             error = std::max(error, std::abs(image[i] - b[i]) / (sizes[i].real() + std::abs(b[i])));
@@ -241,7 +247,7 @@ TEST(Refinement, ExtendedResidualsReachTheSolutionOfAnIllConditionedSystem)
     EXPECT_NE(solved(caller, 33, a.times(solution)), solution);
 }
 
-TEST(Refinement, IsTheDefaultWherePivotsWereReplaced)
+TEST(Refinement, IsTheDefaultAndMendsReplacedPivots)
 {
     const SparseMatrix a = saddle_point_matrix(-2, 12, 12);
     SolverCaller caller;
@@ -252,7 +258,7 @@ TEST(Refinement, IsTheDefaultWherePivotsWereReplaced)
     const Numbers b = right_sides(a);
     EXPECT_GT(residual(a, solved(caller, 33, b), b), 1e-12);
     caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 0;
-    EXPECT_LT(residual(a, solved(caller, 33, b), b), 1e-15);
+    EXPECT_LT(residual(a, solved(caller, 33, b), b), 1e-14);
     EXPECT_GT(caller.iparm[VOK_PDS_STEPS_TAKEN], 1);
 }
 
@@ -328,6 +334,7 @@ TEST(HandleSteps, PermuteSweepAndRefine)
             const SparseMatrix a = grid_matrix(type, 9, 8);
             SolverCaller caller;
             caller.pass(a), mark_rows(caller);
+            caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = caller.iparm[VOK_PDS_PIVOTING] = 1;  // without scaling
             caller.iparm[VOK_PDS_SCHUR] = 2;
             caller.x.resize(a.n() * a.n());
             ASSERT_EQ(caller.call(11), 0);

@@ -219,6 +219,17 @@ template <class I> i64 scheduled_supernode(I entry) { return std::abs(i64(entry)
 
 // Pivots of a factorization. Replaced ones count as neither positive nor negative; the signs are counted for real
 // symmetric and Hermitian kinds only.
+// Pivots up to the threshold, but for Cholesky's method, get the size of the substitute and keep their sign.
+template <class R> struct SmallPivots {
+    R threshold = 0, substitute = 0;
+
+    SmallPivots() = default;
+    SmallPivots(R threshold) : SmallPivots(threshold, threshold) {}
+    SmallPivots(R threshold, R substitute) : threshold(threshold), substitute(substitute) {}
+
+    bool operator==(const SmallPivots&) const = default;
+};
+
 struct PivotCounts {
     i64 replaced = 0;
     i64 positive = 0;

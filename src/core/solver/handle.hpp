@@ -91,6 +91,9 @@ template <class I> struct Handle : Record {
     DiskPlan<I> disk;  // with iparm[59]
 
     bool on_disk() const { return iparm[VOK_PDS_OUT_OF_CORE] != 0; }
+    // Of the four kinds of a Schur complement, the even ones are factored, and those from 3 on stay here as rows.
+    bool factors_schur() const { return iparm[VOK_PDS_SCHUR] != 0 && iparm[VOK_PDS_SCHUR] % 2 == 0; }
+    bool keeps_schur_rows() const { return iparm[VOK_PDS_SCHUR] > 2; }
     Kind kind() const
     {
         const I pivoting = iparm[VOK_PDS_PIVOTING];
@@ -108,10 +111,10 @@ template <class T, class I> struct FactorSlot {
     Array<I> piv, piv2;
     PivotCounts counts;
     Array<PivotCounts> counts_of;  // each supernode, of a factor in memory; changed rows keep some of them
-    Real<T> threshold = 0;         // up to which its pivots were replaced
-    bool values_unsaved = false;   // changed rows can't be told by `values`
-    i64 failing_row = -1;          // of the factor, in scalars, where the matrix turned out not to be definite
-    bool loaded = false;           // the panels hold the entries of A, and wait to be factored
+    SmallPivots<Real<T>> small_pivots;
+    bool values_unsaved = false;  // changed rows can't be told by `values`
+    i64 failing_row = -1;         // of the factor, in scalars, where the matrix turned out not to be definite
+    bool loaded = false;          // the panels hold the entries of A, and wait to be factored
 
     // With iparm[42]: the inverses of the diagonal blocks as they were factored, one behind the other.
     Array<i64> inverse_start;
@@ -120,8 +123,7 @@ template <class T, class I> struct FactorSlot {
 
 // The stored part of the Schur complement as compressed rows, from 0; for symmetric kinds, of its lower triangle.
 template <class T, class I> struct CompressedSchur {
-    bool wanted = false;  // in place of the dense one
-    Array<i64> start;
+    Array<i64> start;  // empty while there is none
     Array<I> column;
     Array<T> values;
 };
@@ -139,11 +141,11 @@ template <class T, class I> struct Solver : Handle<I> {
     Array<FactorSlot<T, I>> slots;  // one for each mnum
     i64 slot_in_use = 0;
 
-    // For a factorization: the values, scaled, and the size up to which pivots are replaced.
+    // For a factorization: the values, scaled, and which pivots are replaced.
     Entries<T, I> entries;
     i64 slot_of_entries = -1;  // whose values they are; -1 while there are none
     Array<T> scaled_values;    // behind `entries`, if there is a scaling
-    Real<T> pivot_threshold = 0;
+    SmallPivots<Real<T>> small_pivots;
     CompressedSchur<T, I> compressed_schur;
 
     // For the steps of a solve: the caller's vectors, and x_work in the factor's order. `solve_step` is 0 for all

@@ -100,7 +100,7 @@ template <class T, class I> i32 CentralPath<T, I>::factor(Solver<T, I>& solver)
                                     .links = symbolic.links(),
                                     .maps = symbolic.entry_maps(),
                                     .entries = solver.entries,
-                                    .threshold = solver.pivot_threshold},
+                                    .small_pivots = solver.small_pivots},
                                    symbolic.tree(),
                                    std::ssize(solver.column),
                                    std::ssize(slot.values)};

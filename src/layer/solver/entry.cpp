@@ -61,6 +61,7 @@ private:
         fresh->matrix_type = *call.mtype;
         fresh->iparm = iparm;
         fresh->partners = partners;
+        fresh->nrhs = call.nrhs ? std::max<i64>(*call.nrhs, 1) : 1;
         if (asks_for_marks(iparm)) fresh->row_select = call.perm;
         if (!copy_pattern(callers_pattern(), !fresh->kind().has_upper(), fresh->start, fresh->column))
             return status::bad_argument;
@@ -90,7 +91,7 @@ private:
         if (iparm[VOK_PDS_CHANGED_ROWS] == 1 && !phases.analyse && !solver->partners) return changed_factorization();
         if (!read_new_values()) return status::bad_argument;
         const Real<T> largest = load_slot(*solver, *call.mnum, std::move(values));
-        solver->pivot_threshold = pivot_threshold(largest, iparm[VOK_PDS_SMALL_PIVOTS]);
+        solver->small_pivots = small_pivots_of(largest, iparm[VOK_PDS_SMALL_PIVOTS]);
         if (solver->partners) return report(Partners<T, I>::of(*solver).factor(*solver));
         return report(factor_phase(*solver, iparm[VOK_PDS_SCHUR] != 0 ? static_cast<T*>(call.x) : nullptr));
     }
@@ -100,6 +101,7 @@ private:
     {
         FusedCall<T, I> fused{.number = *call.mnum, .changed = {call.perm}};
         if (!fused.changed.are_within(*call.n)) return status::bad_argument;
+        if (fused.changed.count() == 0 && !solver->has_factor(*call.mnum)) return status::bad_argument;
         if (fused.changed.count() > 0) {
             if (!read_new_values()) return status::bad_argument;
             fused.values = &values;
@@ -113,10 +115,12 @@ private:
         return report(factor_and_solve(*solver, fused).status);
     }
 
+    // A factorization that took its arguments fails as a bad argument only where a pivot overflows.
     i32 report(i32 error)
     {
         const FactorSlot<T, I>* const slot =
             std::ssize(solver->slots) < *call.mnum ? nullptr : &solver->slots[*call.mnum - 1];
+        if (error == status::bad_argument && slot && slot->failing_row >= 0) error = status::singular;
         if (error == status::singular)
             call.iparm[VOK_PDS_FAILING_ROW] = slot->failing_row >= 0 ? solver->symbolic.perm[slot->failing_row] + 1 : 0;
         if (solver->has_factor(*call.mnum)) report_pivots(slot->counts, *call.mtype, call.iparm);
@@ -127,18 +131,17 @@ private:
     {
         if (!solver->has_factor(*call.mnum)) return status::bad_argument;
         solver->slot_in_use = *call.mnum - 1;
-        if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0)
-            solver->iparm[VOK_PDS_MOST_STEPS] = solver->slot().counts.replaced > 0 ? steps_after_replaced_pivots : 0;
         solver->iparm[VOK_PDS_STEPS_TAKEN] = 0;
         T *const b = static_cast<T*>(call.b), *const x = static_cast<T*>(call.x);
         const i32 error = *call.nrhs == 0 ? status::ok
                           : solved        ? finish_solve(*solver, *call.nrhs, b, x)
                                           : solve_phase(*solver, phases.solve, *call.nrhs, b, x);
-        if (error != status::ok) return error;
+        if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = 0;
+        if (error != status::ok && error != status::singular) return error;
         call.iparm[VOK_PDS_STEPS_TAKEN] = solver->iparm[VOK_PDS_STEPS_TAKEN];
         if (iparm[VOK_PDS_BACKWARD_ERROR] < 0)
             call.iparm[VOK_PDS_BACKWARD_ERROR] = solver->iparm[VOK_PDS_BACKWARD_ERROR];
-        return status::ok;
+        return error;
     }
 
     const Call<I>& call;
@@ -161,7 +164,7 @@ template <class I> bool has_arrays(const Call<I>& call, Phases phases, const Par
     }
     if (phases.analyse && asks_for_marks(iparm) && !(call.perm && are_marks<I>({call.perm, size_t(*call.n)})))
         return false;
-    if (phases.factor && iparm[VOK_PDS_SCHUR] != 0 && !call.x) return false;
+    if (phases.factor && (iparm[VOK_PDS_SCHUR] == 1 || iparm[VOK_PDS_SCHUR] == 2) && !call.x) return false;
     return !phases.solve || *call.nrhs == 0 || (call.b && call.x && call.b != call.x);
 }
 
@@ -203,6 +206,25 @@ try {
     return status::no_memory;
 }
 
+namespace {
+
+template <class I> i32 find_schur_rows(void** pt, const i64** start, const I** column, const void** values)
+{
+    auto* const handle = pt ? dynamic_cast<Handle<I>*>(static_cast<Record*>(pt[0])) : nullptr;
+    if (!handle || !start || !column || !values) return status::bad_argument;
+    const bool single = handle->iparm[VOK_PDS_SINGLE_PRECISION] == 1;
+    return with_value_type(handle->matrix_type, single, [&]<class T>(T) {
+        const CompressedSchur<T, I>& rows = static_cast<Solver<T, I>*>(handle)->compressed_schur;
+        if (rows.start.empty()) return status::bad_argument;
+        *start = rows.start.data();
+        *column = rows.column.data();
+        *values = rows.values.data();
+        return status::ok;
+    });
+}
+
+}  // namespace
+
 template i32 enter(const Call<i32>&, AnalysisPartners<i32>*);
 template i32 enter(const Call<i64>&, AnalysisPartners<i64>*);
 
@@ -216,4 +238,15 @@ template i32 enter(const Call<i64>&, AnalysisPartners<i64>*);
         if (error) *error = answer;                                                                                 \
     }
 #define VOK_INDEX_FILE <vok/rows/solver_entry.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#undef ROUTINE
+
+#define ROUTINE(names, result, name, ...)                                               \
+    result VOK_INDEXED_##names(name)(VOK_LIST(VALUES, __VA_ARGS__))                     \
+    {                                                                                   \
+        const auto answer = vok::solver::find_schur_rows<I>(pt, start, column, values); \
+        if (error) *error = answer;                                                     \
+    }
+#define VOK_INDEX_FILE <vok/rows/solver_schur.inc>
 #include <vok/rows/each_index.h>

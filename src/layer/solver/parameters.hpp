@@ -8,10 +8,10 @@
 
 namespace vok::solver {
 
-// Pivots up to 10^-k times the largest entry are replaced.
+// What VOK_PDS_SMALL_PIVOTS is by default.
 constexpr i64 small_pivots_in_double = 13, small_pivots_in_single = 6;
 
-constexpr i64 steps_after_replaced_pivots = 10;
+constexpr i64 default_steps = 10, default_digits = 14, default_digits_in_single = 6;
 
 // No machine holds one block of this order; with larger ones the sizes would overflow.
 constexpr i64 largest_block = 1 << 20;
@@ -50,12 +50,15 @@ template <class I> bool blocks_can_be_counted(I n, const Parameters<I>& iparm)
     return block <= 1 || (block <= largest_block && n <= std::numeric_limits<I>::max() / block);
 }
 
-// Never 0: also the pivots of a zero matrix are replaced by something to divide by.
-template <class R> R pivot_threshold(R largest, i64 digits)
+// Pivots up to 10^-digits times the largest entry are replaced. What takes their place is larger, so that the growth
+// that it causes stays within what a refinement can mend. Neither is 0: also the pivots of a zero matrix are replaced
+// by something to divide by.
+template <class R> SmallPivots<R> small_pivots_of(R largest, i64 digits)
 {
-    const double threshold =
-        std::pow(10.0, -double(digits)) * (largest > 0 ? std::min(largest, std::numeric_limits<R>::max()) : 1);
-    return std::max(R(threshold), std::numeric_limits<R>::min());
+    using Limits = std::numeric_limits<R>;
+    const double size = largest > 0 ? std::min(largest, Limits::max()) : 1;
+    const R threshold = std::max(R(std::pow(10.0, -double(digits)) * size), Limits::min());
+    return {threshold, std::max(threshold, R(std::sqrt(double(Limits::epsilon())) * size))};
 }
 
 template <class I> void report_pivots(const PivotCounts& counts, i64 type, I* iparm)
@@ -77,14 +80,16 @@ template <class I> bool is_up_to(const Parameters<I>& iparm, i64 place, i64 most
 template <class I> bool settle_for_analysis(i64 type, Parameters<I>& iparm)
 {
     const bool definite = is_definite_type(type);
-    if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0)
-        iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = !definite, iparm[VOK_PDS_PIVOTING] = 1;
+    if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0) {
+        iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = !definite;
+        iparm[VOK_PDS_PIVOTING] = 1;
+    }
     if (!is_up_to(iparm, VOK_PDS_SCALING, 1) || !is_up_to(iparm, VOK_PDS_MATCHING, 1) ||
-        !is_up_to(iparm, VOK_PDS_SINGLE_PRECISION, 1) || !is_up_to(iparm, VOK_PDS_SCHUR, 2) ||
+        !is_up_to(iparm, VOK_PDS_SINGLE_PRECISION, 1) || !is_up_to(iparm, VOK_PDS_SCHUR, 4) ||
         iparm[VOK_PDS_BLOCKS] == 1)
         return false;
-    if (definite) iparm[VOK_PDS_MATCHING] = 0;
-    if (asks_for_marks(iparm) || iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = 0;
+    if (definite || asks_for_marks(iparm) || iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_MATCHING] = 0;
+    if (iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_SCALING] = 0;
     return true;
 }
 
@@ -104,8 +109,11 @@ bool settle_parameters(const I* callers, i64 type, Phases phases, const Handle<I
     } else if (!detail::settle_for_analysis(type, iparm)) {
         return false;
     }
-    if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0)
-        iparm[VOK_PDS_MOST_STEPS] = iparm[VOK_PDS_TOLERANCE] = iparm[VOK_PDS_SMALL_PIVOTS] = 0;
+    if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0) {
+        iparm[VOK_PDS_MOST_STEPS] = is_definite_type(type) ? 0 : default_steps;
+        iparm[VOK_PDS_TOLERANCE] = iparm[VOK_PDS_SINGLE_PRECISION] ? default_digits_in_single : default_digits;
+        iparm[VOK_PDS_SMALL_PIVOTS] = 0;
+    }
     if (iparm[VOK_PDS_SMALL_PIVOTS] == 0)
         iparm[VOK_PDS_SMALL_PIVOTS] = iparm[VOK_PDS_SINGLE_PRECISION] ? small_pivots_in_single : small_pivots_in_double;
     if (iparm[VOK_PDS_OWN_ORDER] != 0 || iparm[VOK_PDS_TOLERANCE] < 0 || iparm[VOK_PDS_SMALL_PIVOTS] < 0 ||
@@ -117,7 +125,7 @@ bool settle_parameters(const I* callers, i64 type, Phases phases, const Handle<I
     if (iparm[VOK_PDS_PARTIAL_SOLVE] != 0 && !marks) return false;
     if ((iparm[VOK_PDS_BLOCKS] > 1) + marks + (iparm[VOK_PDS_CHANGED_ROWS] != 0) > 1) return false;
     // A factorization writes the Schur complement to where a solve would put its result.
-    return !phases.solve || iparm[VOK_PDS_SCHUR] == 0 || (iparm[VOK_PDS_SCHUR] == 2 && !phases.factor);
+    return !phases.solve || iparm[VOK_PDS_SCHUR] == 0 || (iparm[VOK_PDS_SCHUR] % 2 == 0 && !phases.factor);
 }
 
 }  // namespace vok::solver

@@ -53,6 +53,20 @@ template <class I> Exponents equilibrate(const Costs<I>& a)
     return e;
 }
 
+// An entry of the scaled diagonal may cost so much and still serve as a pivot.
+constexpr double highest_cost_of_a_pivot = 7;
+
+// Whether the diagonal can stay where it is. A matching would only trade it for somewhat larger entries: where a flow
+// runs in circles, it would shift whole circles, and leave a matrix that can't be factored without pivots from afar.
+template <class I> bool has_sound_diagonal(const Costs<I>& a, const Exponents& e)
+{
+    for (i64 i = 0; i < a.pattern.n; ++i) {
+        const i64 p = a.pattern.find(i, i);
+        if (p < 0 || a.cost[p] - e.row[i] - e.column[i] > highest_cost_of_a_pivot) return false;
+    }
+    return true;
+}
+
 // Exponents for the columns with which, given the best ones for the rows, the costs have the least sum of squares.
 // Whatever factors the rows and columns came with are undone. Conjugate gradients, as Curtis and Reid proposed.
 template <class I> Array<double> least_squares_columns(const Costs<I>& a)
@@ -237,7 +251,6 @@ template <class I> struct PivotGroups {
 template <class I, class Diagonal> PivotGroups<I> pair_rows(const Matching<I>& matching, const Diagonal& diagonal)
 {
     constexpr i64 longest_group = 15;
-    constexpr double highest_cost_of_a_pivot = 7;
     const i64 n = i64(matching.column_of.size());
     PivotGroups<I> groups{Array<I>(1, 0), {}};
     Array<I>& rows = groups.rows;

@@ -218,7 +218,7 @@ template <class T, class I> void SpreadPath<T, I>::factor_slot()
     Real<T> largest = 0;
     for (const T value : own.values)
         if (magnitude(value) > largest) largest = std::max(largest, std::abs(value));
-    const Real<T> threshold = solver::pivot_threshold(this->ranks.maximum(largest), whole.iparm[VOK_PDS_SMALL_PIVOTS]);
+    const auto small_pivots = solver::small_pivots_of(this->ranks.maximum(largest), whole.iparm[VOK_PDS_SMALL_PIVOTS]);
     solver::Links<I> links = whole.symbolic.links();
     links.count = this->update_counts.data();
     const auto load_once = [&, loaded = own.loaded](i64, const solver::SupernodeStep<T, I>& step) {
@@ -228,7 +228,7 @@ template <class T, class I> void SpreadPath<T, I>::factor_slot()
     solver::Outcome outcome;
     with_factor(true, [&](const LocalFactor<T, I>& factor, i64 batch_values) {
         if (whole.message_level == 1) this->team().report_memory(22);
-        const LevelJob<T, I> job{factor, links, threshold, load_once, batch_values, whole.message_level != 0};
+        const LevelJob<T, I> job{factor, links, small_pivots, load_once, batch_values, whole.message_level != 0};
         const i64 schur_mode = whole.iparm[VOK_PDS_SCHUR];
         const i64 trailing = schur_mode != 0 ? whole.symbolic.first_marked_supernode() : INT64_MAX;
         outcome = factor_levels(this->ranks, job, {trailing, false});

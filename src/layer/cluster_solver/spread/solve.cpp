@@ -122,8 +122,6 @@ template <class T, class I> void SpreadPath<T, I>::solve(const Request<I>& reque
     slot_in_use = *request.call.mnum - 1;
     this->ranks.require(slot().valid ? status::ok : status::bad_argument);
     const solver::PhaseTimer timer = this->begin_phase("solve", request);
-    if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0)
-        iparm[VOK_PDS_MOST_STEPS] = slot().counts.replaced > 0 ? solver::steps_after_replaced_pivots : 0;
     iparm[VOK_PDS_STEPS_TAKEN] = 0;
     nrhs = *request.call.nrhs, phase = request.phases.solve, solve_step = steps_of(this->whole, phase);
     const bool tells_error = iparm[VOK_PDS_BACKWARD_ERROR] < 0;

@@ -61,16 +61,14 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     const Costs<I> costs{a, cost.data()};
     Balance<I> result;
     Exponents& e = result.exponents;
-    if (h.iparm[VOK_PDS_MATCHING] == 0) {
-        centre(e = equilibrate(costs), false);
-        return result;
-    }
+    centre(e = equilibrate(costs), false);
+    if (h.iparm[VOK_PDS_MATCHING] == 0 || has_sound_diagonal(costs, e)) return result;
+
     Matching<I> matching(costs);
     const i64 unmatched = matching.first_unmatched_row();
     if (h.unsym && unmatched >= 0) return {{}, {}, {}, unmatched};
     // The matching's exponents can grow along a chain of rows, far beyond the sizes of the entries.
-    e = std::move(matching.exponents);
-    if (unmatched >= 0 || centre(e, !h.unsym) > largest_exponent) centre(e = equilibrate(costs), false);
+    if (unmatched < 0 && centre(matching.exponents, !h.unsym) <= largest_exponent) e = std::move(matching.exponents);
     if (!h.unsym)
         result.groups = pair_rows(matching, [&](I i) { return cost[a.find(i, i)] - 2 * e.row[i]; });
     else if (!std::ranges::is_sorted(matching.row_of))

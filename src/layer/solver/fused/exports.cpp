@@ -92,7 +92,7 @@ template <class T, class I>
             [&] { return threshold && read_matrix(*solver, ia, ja, a, values) ? status::ok : status::bad_argument; });
         if (*error != status::ok) return;
         call.values = &values;
-        call.threshold = *threshold;
+        call.small_pivots = *threshold;
     }
     const FusedResult result = factor_and_solve(*solver, call);
     *error = result.status;

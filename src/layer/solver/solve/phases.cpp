@@ -5,7 +5,7 @@
 #include "core/solver/partners.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
-#include "layer/solver/solve/refinement.hpp"
+#include "layer/solver/solve/judged_refinement.hpp"
 #include "layer/solver/solve/runners.hpp"
 
 namespace vok::solver {
@@ -47,6 +47,26 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
     return handle.iparm[VOK_PDS_MOST_STEPS] || handle.iparm[VOK_PDS_BACKWARD_ERROR] < 0;
 }
 
+template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)
+{
+    return status_of([&] {
+        auto& iparm = solver.iparm;
+        const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
+        const Operation operation = operation_of(solver);
+        const Real<T>* scaling = solver.scaling.empty() ? nullptr : solver.scaling.data();
+        if (scaling && operation != Operation::plain) scaling += solver.symbolic.order();
+        JudgedRefinement<T, I> refinement(matrix_of(solver), scaling, columns, rule);
+        solver.memory.peak = std::max(solver.memory.peak, solver.memory.current + refinement.vector_bytes());
+
+        const Refined refined =
+            refinement.run(x, b, [&](T* r, T* c) { return solve_whole(solver, operation, columns, r, c); });
+        iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
+        if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));
+        if (solver.message_level > 0) refined.print(rule);
+        return refined.status;
+    });
+}
+
 }  // namespace
 
 template <class T, class I> i32 solve_whole(Solver<T, I>& solver, Operation operation, i64 columns, const T* b, T* x)
@@ -60,6 +80,7 @@ template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64
     auto& iparm = solver.iparm;
     const i64 partial = iparm[VOK_PDS_PARTIAL_SOLVE];
     const i64 steps = steps_of(solver, phase);
+    const bool around_schur = solver.factors_schur();
     const bool refines = phase == 33 && partial == 0 && asks_for_refinement(solver);
     const bool over_b = iparm[VOK_PDS_SOLUTION_OVER_B] != 0;
     iparm[VOK_PDS_STEPS_TAKEN] = 0;
@@ -67,7 +88,8 @@ template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64
 
     const Plan plan = plan_of(solver, phase, steps);
     const Ends<T, I> ends = ends_of(solver, plan)
-                                .of_step(steps, solver.kind().has_d() || solves_schur(solver))
+                                .of_step(phase == 33 ? step::all : phase - 330, solver.kind().has_d() || around_schur,
+                                         around_schur ? first_marked_row(solver.symbolic) : 0)
                                 .partial(partial, first_marked_row(solver.symbolic));
     const i32 solved = solve_with_factor(solver, plan, ends, nrhs, b, over_b && !refines ? b : x);
     return solved == status::ok && refines ? finish_solve(solver, nrhs, b, x) : solved;
@@ -76,11 +98,9 @@ template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64
 template <class T, class I> i32 finish_solve(Solver<T, I>& solver, i64 nrhs, T* b, T* x)
 {
     solver.nrhs = nrhs;
-    solver.b_user = b, solver.x_user = x, solver.x_work = nullptr;
-    const i32 refined = asks_for_refinement(solver) ? HandleSteps<T, I>::refine(solver) : status::ok;
-    solver.b_user = solver.x_user = nullptr;
-    if (refined == status::ok && solver.iparm[VOK_PDS_SOLUTION_OVER_B] != 0)
-        std::copy_n(x, solver.symbolic.order() * nrhs, b);
+    const i32 refined = asks_for_refinement(solver) ? refine_and_judge<T, I>(solver, nrhs, b, x) : status::ok;
+    const bool has_solution = refined == status::ok || refined == status::singular;
+    if (has_solution && solver.iparm[VOK_PDS_SOLUTION_OVER_B] != 0) std::copy_n(x, solver.symbolic.order() * nrhs, b);
     return refined;
 }
 

@@ -10,12 +10,6 @@
 
 namespace vok::solver {
 
-// How well a solution fits.
-struct Fit {
-    double residual = 0;  // its largest modulus
-    double error = 0;     // the backward error
-};
-
 // What a refinement is asked for, and when it has done enough. A step has to gain a tenth on one of the two measures.
 struct StopRule {
     enum class Against { previous_step, first_step };
