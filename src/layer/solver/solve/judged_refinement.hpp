@@ -2,6 +2,8 @@
 // solutions, and is judged by that.
 #pragma once
 
+#include <numeric>
+
 #include "layer/solver/solve/refinement.hpp"
 
 namespace vok::solver {
@@ -10,38 +12,27 @@ template <class T, class I> class JudgedRefinement {
 public:
     // `scaling` is that of the columns of op(A), or null.
     JudgedRefinement(const SystemMatrix<T, I>& a, const Real<T>* scaling, i64 columns, const StopRule& rule)
-        : a_(a),
-          scaling_(scaling),
-          rule_(rule),
-          backward_error_(a, columns),
-          residual_(a.order() * columns),
-          correction_(residual_.size()),
-          best_(residual_.size()),
-          sums_(rule.extended ? a.order() : 0),
-          columns_(columns)
+        : a_(a), rule_(rule), fits_(a, scaling, rule.extended), columns_(columns)
     {
     }
 
-    i64 vector_bytes() const { return i64((residual_.size() + correction_.size() + best_.size()) * sizeof(T)); }
-
-    // solve(r, c) makes the corrections and returns its status; one that fails ends the refinement. The status is
-    // `singular` if a solution isn't good enough, unless no steps were asked for.
-    Refined run(T* x, const T* b, FunctionRef<i32(T* r, T* c)> solve)
+    // solve(r, c, columns) makes so many corrections and returns its status; one that fails ends the refinement. The
+    // status is `singular` if a solution isn't good enough, unless no steps were asked for.
+    Refined run(T* x, const T* b, FunctionRef<i32(T* r, T* c, i64 columns)> solve)
     {
         Refined result;
         for (measure(x, b); result.steps < rule_.most_steps; measure(x, b)) {
-            if (!choose_columns(result.steps++)) break;
-            keep_better_solutions(x);
-            result.status = solve(residual_.data(), correction_.data());
+            const Array<i64> chosen = choose_columns(result.steps++);
+            if (chosen.empty()) break;
+            for (const i64 c : chosen) keep_if_better(columns_[c], x + c * a_.order());
+            result.status = correct(chosen, x, b, solve);
             if (result.status != status::ok) break;
-            for_chosen_columns([&](Column&, i64 first, i64 end) {
-                for (i64 i = first; i < end; ++i) x[i] -= correction_[i];
-            });
         }
-        take_best_solutions(x);
-        for (const Column& column : columns_) {
-            result.error = worse(result.error, column.now.plain_error);
-            const bool is_good = column.now.error <= limit() || rule_.most_steps == 0;
+        for (i64 c = 0; c < std::ssize(columns_); ++c) {
+            take_best(columns_[c], x + c * a_.order());
+            const Quality& quality = columns_[c].now;
+            result.error = worse(result.error, quality.plain_error);
+            const bool is_good = quality.error <= limit() || rule_.most_steps == 0;
             if (!is_good && result.status == status::ok) result.status = status::singular;
         }
         return result;
@@ -53,6 +44,7 @@ private:
     };
     struct Column {
         Quality now, previous, best{{INFINITY, INFINITY}, INFINITY};
+        Array<T> best_x;
         bool goes_on = true;
     };
 
@@ -61,73 +53,74 @@ private:
 
     void measure(const T* x, const T* b)
     {
-        a_.residual(std::ssize(columns_), x, b, residual_.data(), sums_.empty() ? nullptr : sums_.data());
-        Array<Fit> fits(columns_.size());
-        backward_error_.fit_columns(x, b, residual_.data(), fits.data());
-        for (i64 c = 0; c < std::ssize(columns_); ++c) {
-            Column& column = columns_[c];
-            column.previous = column.now;
-            column.now = {fits[c], fits[c].error};
-            if (!(fits[c].error <= limit())) column.now.error = lenient_error(c, b);
+        Array<i64> all(columns_.size()), doubtful;
+        std::iota(all.begin(), all.end(), 0);
+        Array<Fit> fits(all.size());
+        fits_.measure(all, x, b, fits.data());
+        for (const i64 c : all) {
+            columns_[c].previous = columns_[c].now;
+            columns_[c].now = {fits[c], fits[c].error};
+            if (fits[c].error <= limit()) continue;
+            // Nothing solves for a right-hand side that isn't finite.
+            if (is_finite({b + c * a_.order(), size_t(a_.order())}))
+                doubtful.push_back(c);
+            else
+                columns_[c].now.error = 0;
         }
+        if (doubtful.empty()) return;
+        fits_.measure_leniently(doubtful, x, b, fits.data());
+        for (size_t k = 0; k < doubtful.size(); ++k)
+            columns_[doubtful[k]].now.error = std::isnan(fits[k].error) ? INFINITY : fits[k].error;
     }
 
-    // Nothing solves for a right-hand side that isn't finite.
-    double lenient_error(i64 column, const T* b)
+    static bool is_finite(std::span<const T> values)
     {
-        const std::span<const T> own(b + column * a_.order(), a_.order());
-        if (!std::ranges::all_of(own, [](T value) { return std::isfinite(std::abs(value)); })) return 0;
-        const double error = backward_error_.lenient_error(column, b, residual_.data(), scaling_);
-        return std::isnan(error) ? INFINITY : error;
+        return std::ranges::all_of(values, [](T value) { return std::isfinite(std::abs(value)); });
     }
 
-    // The others get no correction, and must not spoil that of their neighbours. False if there are none.
-    bool choose_columns(i64 step)
+    // Those that another correction may serve.
+    Array<i64> choose_columns(i64 step)
     {
-        bool any = false;
+        Array<i64> chosen;
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
             if (!std::isfinite(column.now.residual) || rule_.stops(step, column.now, column.previous, {}))
                 column.goes_on = false;
-            if (!column.goes_on) std::fill_n(residual_.begin() + c * a_.order(), a_.order(), T(0));
-            any |= column.goes_on;
+            if (column.goes_on) chosen.push_back(c);
         }
-        return any;
+        return chosen;
     }
 
-    // body(column, first, end), with the places of its values.
-    template <class Body> void for_chosen_columns(const Body& body)
+    i32 correct(const Array<i64>& chosen, T* x, const T* b, FunctionRef<i32(T* r, T* c, i64 columns)> solve)
     {
-        const i64 n = a_.order();
-        for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (columns_[c].goes_on) body(columns_[c], c * n, c * n + n);
+        const i64 n = a_.order(), count = std::ssize(chosen);
+        Array<T> r(n * count), correction(n * count);
+        Array<Wide<T>> sums(rule_.extended ? n : 0);
+        for (i64 k = 0; k < count; ++k)
+            a_.residual(1, x + chosen[k] * n, b + chosen[k] * n, &r[k * n], sums.empty() ? nullptr : sums.data());
+        const i32 status = solve(r.data(), correction.data(), count);
+        for (i64 k = 0; k < count && status == status::ok; ++k)
+            for (i64 i = 0; i < n; ++i) x[chosen[k] * n + i] -= correction[k * n + i];
+        return status;
     }
 
-    void keep_better_solutions(const T* x)
+    void keep_if_better(Column& column, const T* x)
     {
-        for_chosen_columns([&](Column& column, i64 first, i64 end) {
-            if (column.now.error >= column.best.error) return;
-            column.best = column.now;
-            std::copy(x + first, x + end, best_.begin() + first);
-        });
+        if (column.now.error >= column.best.error) return;
+        column.best = column.now;
+        column.best_x.assign(x, x + a_.order());
     }
 
-    void take_best_solutions(T* x)
+    void take_best(Column& column, T* x) const
     {
-        for (i64 c = 0, n = a_.order(); c < std::ssize(columns_); ++c) {
-            Column& column = columns_[c];
-            if (column.now.error <= column.best.error) continue;
-            column.now = column.best;
-            std::copy_n(best_.begin() + c * n, n, x + c * n);
-        }
+        if (column.now.error <= column.best.error) return;
+        column.now = column.best;
+        std::ranges::copy(column.best_x, x);
     }
 
     const SystemMatrix<T, I> a_;
-    const Real<T>* const scaling_;
     const StopRule rule_;
-    BackwardError<T, I> backward_error_;
-    Array<T> residual_, correction_, best_;
-    Array<Wide<T>> sums_;
+    ColumnFits<T, I> fits_;
     Array<Column> columns_;
 };
 

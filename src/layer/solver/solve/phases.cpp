@@ -56,10 +56,8 @@ template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 colum
         const Real<T>* scaling = solver.scaling.empty() ? nullptr : solver.scaling.data();
         if (scaling && operation != Operation::plain) scaling += solver.symbolic.order();
         JudgedRefinement<T, I> refinement(matrix_of(solver), scaling, columns, rule);
-        solver.memory.peak = std::max(solver.memory.peak, solver.memory.current + refinement.vector_bytes());
-
         const Refined refined =
-            refinement.run(x, b, [&](T* r, T* c) { return solve_whole(solver, operation, columns, r, c); });
+            refinement.run(x, b, [&](T* r, T* c, i64 chosen) { return solve_whole(solver, operation, chosen, r, c); });
         iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
         if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));
         if (solver.message_level > 0) refined.print(rule);

@@ -6,7 +6,7 @@
 
 #include "common/function_ref.hpp"
 #include "core/solver/handle.hpp"
-#include "layer/solver/solve/residual.hpp"
+#include "layer/solver/solve/column_fits.hpp"
 
 namespace vok::solver {
 

@@ -35,12 +35,6 @@ template <class T, class I> struct SystemMatrix {
     Real<T> residual(i64 columns, const T* x, const T* b, T* r, Wide<T>* sums = nullptr) const;
 };
 
-// How well a solution fits.
-struct Fit {
-    double residual = 0;  // its largest modulus
-    double error = 0;     // the backward error
-};
-
 // The componentwise backward error, max |r| / (|op(A)| |x| + |b|) over the rows where neither of the two is 0.
 template <class T, class I> class BackwardError {
 public:
@@ -48,20 +42,9 @@ public:
 
     Real<T> operator()(const T* x, const T* b, const T* r);
 
-    // Of each right-hand side by itself.
-    void fit_columns(const T* x, const T* b, const T* r, Fit* fits);
-
-    // The same for one of those that were just fitted, but rows in which all products vanish beside the size of the row
-    // are measured by that: where x is 0 but for rounding, its size says nothing. The scaling has a factor for each
-    // column of op(A), by which its size is measured, or is null.
-    double lenient_error(i64 column, const T* b, const T* r, const Real<T>* scaling);
-
 private:
-    void measure_rows(const Real<T>* scaling);
-
     i64 columns_;
     Array<Real<T>> moduli_, x_, bound_;
-    Array<WideReal<T>> row_sizes_;  // the largest modulus in each row of op(A), once it was needed
     SystemMatrix<Real<T>, I> a_;
 };
 
