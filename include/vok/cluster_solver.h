@@ -7,6 +7,7 @@
  *
  * The program starts MPI, with MPI_THREAD_FUNNELED at least, and calls from the thread that did. The library reaches
  * MPI through libvok_mpi.so, which lies beside it and is built for MPICH; without it there is a message and error -1.
+ * If MPI runs out of communicators, the error is -2 where comm has MPI_ERRORS_RETURN; else MPI ends the program.
  *
  * All ranks make each call, phase -1 too, with the same scalars and the same iparm, but for [40] and [41]; a difference
  * that would matter is error -1. They all get the same error and the same results in iparm. Arrays that are empty, or

@@ -249,6 +249,52 @@ TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)
     }
 }
 
+// Takes all communicators that MPI has for this rank.
+struct TakenCommunicators {
+    const ReturnedErrors errors;
+    std::vector<MPI_Comm> taken;
+
+    TakenCommunicators() { take_all(); }
+    ~TakenCommunicators() { give_back(std::ssize(taken)); }
+    i64 take_all()
+    {
+        const i64 before = std::ssize(taken);
+        for (MPI_Comm made; MPI_Comm_dup(MPI_COMM_SELF, &made) == MPI_SUCCESS;) taken.push_back(made);
+        return std::ssize(taken) - before;
+    }
+    void give_back(i64 count)
+    {
+        for (; count > 0; --count, taken.pop_back()) MPI_Comm_free(&taken.back());
+    }
+};
+
+TEST_P(ClusterEntry, AllHearThatThereIsNoCommunicatorLeft)
+{
+    const System system(grid_matrix(2, 9, 9, 2));
+    constexpr i64 enough = 20;
+    TakenCommunicators communicators;
+    for (const bool on_all : {true, false}) {
+        const bool runs_out = on_all || own_rank() == 0;
+        if (!runs_out) communicators.give_back(enough);
+        i64 given = 0;
+        Caller c;
+        c.pass(system.a), c.pass(system.b);
+        for (const i64 phase : {11, 22, 33}) {
+            i64 error = c.call(phase);
+            for (; error != 0 && given < enough; ++given, error = c.call(phase)) {
+                EXPECT_EQ(error, -2) << phase;
+                EXPECT_EQ(c.call(phase), -2) << phase;
+                if (runs_out) communicators.give_back(1);
+            }
+            EXPECT_EQ(error, 0) << phase;
+        }
+        EXPECT_LE(c.distance_from(system.x), 1e-12);
+        EXPECT_EQ(given > 0, rank_count() > 1);
+        c.call(VOK_PDS_RELEASE);
+        EXPECT_EQ(communicators.take_all(), runs_out ? given : enough);
+    }
+}
+
 TEST(CentralPath, RanksShareTheFactorAndItsWideSeparator)
 {
     const auto replica_of = [](ClusterCaller& c) -> const cluster::Replica<double, i32>& {

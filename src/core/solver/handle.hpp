@@ -53,6 +53,13 @@ struct Record {
     static void operator delete(void* block) { vok_serv_free(block); }
 };
 
+// Runs an exported step on its caller's handle, if that is a record of the step's kind.
+template <class Kind, class Step> i32 on_handle(void* handle, const Step& step)
+{
+    Kind* const record = dynamic_cast<Kind*>(static_cast<Record*>(handle));
+    return record ? step(*record) : status::bad_argument;
+}
+
 template <class I> class AnalysisPartners;
 
 // All that doesn't depend on the values. Outside of `symbolic`, numbers count from 0.

@@ -141,8 +141,7 @@ template <class I> void group_if_narrow(Handle<I>& h, Array<I>& row_start, Array
     row_start = h.xadj, row_neighbours = h.adjncy;
     if (group_rows(h) != status::ok) throw std::bad_alloc();
     if (std::ranges::max(lengths(h.block_start)) <= widest_block) return;
-    h.n = h.orig_n;
-    h.memory.release(h.block_start), h.memory.release(h.xadj), h.memory.release(h.adjncy);
+    ungroup_rows(h);
     h.xadj.swap(row_start), h.adjncy.swap(row_neighbours);
     h.memory.add(h.xadj), h.memory.add(h.adjncy);
 }

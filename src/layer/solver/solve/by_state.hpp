@@ -8,25 +8,39 @@
 
 namespace vok::solver {
 
-template <class T, class I> Solver<T, I>& solver_at(void* handle) { return *static_cast<Solver<T, I>*>(handle); }
+// The steps on a handle find their vectors in it. What the entry leaves behind `pt` has none.
+template <class T, class I, class HasVectors, class Step>
+i32 with_vectors(void* handle, const HasVectors& has_vectors, const Step& step)
+{
+    return on_handle<Solver<T, I>>(
+        handle, [&](Solver<T, I>& solver) { return has_vectors(solver) ? step(solver) : status::bad_argument; });
+}
 
 template <class T, class I> i32 permute_right_sides(void* handle)
 {
-    return HandleSteps<T, I>::permute_right_sides(solver_at<T, I>(handle));
+    const auto has_vectors = [](const Solver<T, I>& s) { return s.rank != 0 || (s.b_user && s.x_work); };
+    return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::permute_right_sides);
 }
 template <class T, class I> i32 permute_solutions(void* handle)
 {
-    return HandleSteps<T, I>::permute_solutions(solver_at<T, I>(handle));
+    const auto has_vectors = [](const Solver<T, I>& s) {
+        return s.rank != 0 || (s.x_work && (s.iparm[VOK_PDS_SOLUTION_OVER_B] ? s.b_user : s.x_user));
+    };
+    return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::permute_solutions);
 }
-template <class T, class I> i32 sweep_one(void* handle) { return HandleSteps<T, I>::sweep(solver_at<T, I>(handle), 1); }
-template <class T, class I> i32 sweep_all(void* handle)
+template <class T, class I> i32 sweep(void* handle, bool all)
 {
-    Solver<T, I>& solver = solver_at<T, I>(handle);
-    return HandleSteps<T, I>::sweep(solver, solver.nrhs);
+    const auto has_vectors = [](const Solver<T, I>& s) { return s.x_work != nullptr; };
+    return with_vectors<T, I>(handle, has_vectors, [&](Solver<T, I>& solver) {
+        return HandleSteps<T, I>::sweep(solver, all ? solver.nrhs : 1);
+    });
 }
+template <class T, class I> i32 sweep_one(void* handle) { return sweep<T, I>(handle, false); }
+template <class T, class I> i32 sweep_all(void* handle) { return sweep<T, I>(handle, true); }
 template <class T, class I> i32 refine_on_handle(void* handle)
 {
-    return HandleSteps<T, I>::refine(solver_at<T, I>(handle));
+    const auto has_vectors = [](const Solver<T, I>& s) { return s.b_user && s.x_user; };
+    return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::refine);
 }
 
 template <class T, class I>
