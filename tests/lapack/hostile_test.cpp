@@ -115,11 +115,12 @@ TYPED_TEST(Hostile, NegativeSizesAreRefusedOnAnyNumberOfThreads)
 TYPED_TEST(Hostile, RefusedMatricesStayAsTheyAreOnAnyNumberOfThreads)
 {
     using T = TypeParam;
-    constexpr i64 n = 360, lwork = this->lwork;
+    constexpr i64 n = 360;
     const auto q = random_values<T>(n * n, 1), before = random_values<T>(n * n, 2);
     std::vector<T> a, tau(n);
     std::vector<i64> ipiv(n);
     T* const work = this->work.data();
+    const i64 lwork = this->lwork;
     i64* const info = &this->info;
     const struct {
         std::function<void()> call;

@@ -7,10 +7,11 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <iterator>
 
 namespace {
 
-// What that BLAS is built for. A call touches only what its matrices need.
+// What that BLAS is built for (its BUFFER_SIZE). A call touches only what its matrices need.
 constexpr size_t workspace_size = size_t(128) << 20;
 
 struct alignas(64) Slot {
@@ -37,13 +38,15 @@ template <size_t count> void* take_any(Slot (&slots)[count])
 
 void* map_workspace()
 {
+    ++mapped;  // before it is: a thread that gets none meanwhile can wait for this one
     void* const workspace = mmap(nullptr, workspace_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (workspace == MAP_FAILED) return nullptr;
-    ++mapped;
-    return workspace;
+    if (workspace != MAP_FAILED) return workspace;
+    --mapped;
+    return nullptr;
 }
 
-// Without memory for another one, that of an idle processor serves, or the first that a call gives back.
+// Without memory for another one, that of an idle processor serves, or the first that a call gives back. The last
+// one is never unmapped.
 void* wait_for_workspace()
 {
     while (mapped > 0) {
