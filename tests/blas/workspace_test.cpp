@@ -14,7 +14,7 @@
 namespace vok::test {
 namespace {
 
-// Whether as many threads as said get the right product at the same time. The first one calls `prepare` when all of
+// Whether as many threads as said get the right product at the same time. One of them calls `prepare` when all of
 // them are there.
 template <class Prepare> bool multiply_at_once(i64 threads, const Prepare& prepare)
 {
