@@ -77,7 +77,7 @@ template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>
 {
     // Unknown letters and sizes that don't fit are for the kernel to refuse.
     const bool known = (p.left() || is(p.side, 'R')) && (is(p.uplo, 'L') || is(p.uplo, 'U'));
-    const bool fits = p.lda >= p.order() && p.ldb >= p.m && p.ldc >= p.m;
+    const bool fits = p.m > 0 && p.n > 0 && p.lda >= p.order() && p.ldb >= p.m && p.ldc >= p.m;
     const double work = work_of<T>(p.m, p.n, p.order());
     if (threads_worth(work) == 1 || !known || !fits) return Kind::multiply(p);
     const Crew crew = crew_for(work);

@@ -113,8 +113,9 @@ template <class T> struct LuBlocks {
 template <class T> void getrf(i64 m, i64 n, T* a, i64 lda, i64* ipiv, i64* info)
 {
     *info = 0;
-    if (m < 1 || n < 1) return;
-    const Crew crew(worthwhile_threads(getrf_threaded_from, m, n));
+    if (std::min(m, n) == 0) return;
+    // What the kernel refuses must reach it whole.
+    const Crew crew(lda < m ? 1 : worthwhile_threads(getrf_threaded_from, m, n));
     const i64 order = std::min(m, n), inner_nb = order >= getrf_large ? getrf_inner_nb : 0;
     if (crew.threads() < 2) return core::getrf(m, n, a, lda, ipiv, info);
     const BlockColumns columns{order, n, getrf_nb(order)};

@@ -40,7 +40,7 @@ struct BlockColumns {
 inline i64 worthwhile_threads(i64 least, i64 m, i64 n)
 {
     const bool large = double(m) * double(n) * double(std::min(m, n)) >= double(least) * double(least) * double(least);
-    return large ? vok_serv_get_max_threads() : 1;
+    return large && std::min(m, n) > 0 ? vok_serv_get_max_threads() : 1;
 }
 
 // The work on the next panel holds up everybody who has nothing else to do. So it is cut into slices that

@@ -134,7 +134,7 @@ void lasr3(char side, char pivot, char direct, i64 m, i64 n, i64 k, const T* cs,
     const bool known = (blas::is(side, 'L') || blas::is(side, 'R')) &&
                        (blas::is(pivot, 'V') || blas::is(pivot, 'T') || blas::is(pivot, 'B')) &&
                        (blas::is(direct, 'F') || blas::is(direct, 'B'));
-    if (!known) return core::lasr(side, pivot, direct, m, n, cs, cs, a, lda);  // reports the wrong letter
+    if (!known || lda < m) return core::lasr(side, pivot, direct, m, n, cs, cs, a, lda);  // reports what is wrong
 
     const Crew crew(pieces_for(call.length(), core::rotation_strip<T>, vok_serv_get_max_threads()));
     const i64 threads = crew.threads();
