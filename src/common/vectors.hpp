@@ -14,6 +14,9 @@
 #    define VOK_FLATTEN gnu::flatten
 #endif
 
+// No vector is passed between code for different processors: all that takes one is inlined.
+#pragma GCC diagnostic ignored "-Wpsabi"
+
 namespace vok {
 
 template <class R, int lanes> struct VectorOf {
