@@ -9,10 +9,7 @@ namespace vok::sparse::qr {
 
 namespace {
 
-template <class T> StageData* new_factorization(Rows a, bool tolerant)
-{
-    return new Factorization<T>(analyse(std::move(a)), tolerant);
-}
+template <class T> StageData* new_factorization(Rows a) { return new Factorization<T>(analyse(std::move(a))); }
 
 template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
 {
@@ -29,7 +26,7 @@ template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
     if (a->rows < a->cols) return VOK_SPARSE_NOT_SUPPORTED;
     if (entries < 0) return VOK_SPARSE_INVALID_VALUE;
     const auto make = matrix->value_type == double_real ? new_factorization<double> : new_factorization<float>;
-    matrix->qr_data = make(rows_of(*a, entries), matrix->qr_tolerant);
+    matrix->qr_data = make(rows_of(*a, entries));
     return matrix->qr_data ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
 }
 
