@@ -27,15 +27,6 @@ double worst_of_slices(i64 count, FunctionRef<double(Slice)> body)
     return std::accumulate(worst.begin(), worst.end(), 0.0, worse<double>);
 }
 
-template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
-{
-    const i64 pieces = ceil_div(count, slice_values);
-    run_parallel(pieces, [&](i64 piece) {
-        const auto [first, size] = slice_even(count, pieces, piece);
-        for (i64 i = first; i < first + size; ++i) moduli[i] = std::abs(values[i]);
-    });
-}
-
 template <class T, class I> Form form_of(const SystemMatrix<T, I>& a)
 {
     using enum core::sparse::Kind;
@@ -108,38 +99,47 @@ Real<T> SystemMatrix<T, I>::residual(i64 columns, const T* x, const T* b, T* r, 
     }));
 }
 
+template <class T, class I> void SystemMatrix<T, I>::lower_costs(const Exponents& e, Exponents& least) const
+{
+    const bool transposed = operation != Operation::plain, mirrored = is_triangle_type(type);
+    const auto take = [&](i64 i, i64 j, double cost) { least.lower(i, j, cost - (e.row[i] + e.column[j])); };
+    with_view(*this, [&](const auto& view) {
+        for (i64 row = 0; row < view.rows; ++row)
+            view.each(row, [&](i64 column, T value, int) {
+                const double cost = -std::log2(double(std::abs(value)));
+                if (!transposed || mirrored) take(row, column, cost);
+                if (transposed || mirrored) take(column, row, cost);
+            });
+    });
+}
+
+template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
+{
+    const i64 pieces = ceil_div(count, slice_values);
+    run_parallel(pieces, [&](i64 piece) {
+        const auto [first, size] = slice_even(count, pieces, piece);
+        for (i64 i = first; i < first + size; ++i) moduli[i] = std::abs(values[i]);
+    });
+}
+
 template <class T, class I>
-BackwardError<T, I>::BackwardError(const SystemMatrix<T, I>& a, i64 columns)
-    : columns_(columns),
-      moduli_(a.value_count()),
-      x_(a.order() * columns),
-      bound_(a.order() * columns),
-      a_{a.type, a.operation, a.block_rows, a.block, a.starts, a.indices, moduli_.data(), a.base, a.blocks_by_columns}
+Moduli<T, I>::Moduli(const SystemMatrix<T, I>& a)
+    : values(a.value_count()), matrix{a.type,        a.operation, a.block_rows,       a.block, a.starts, a.indices,
+                                      values.data(), a.base,      a.blocks_by_columns}
 {
-    take_moduli(a.value_count(), a.values, moduli_.data());
+    take_moduli(a.value_count(), a.values, values.data());
 }
 
-template <class T, class I> Real<T> BackwardError<T, I>::operator()(const T* x, const T* b, const T* r)
+template <class T> Array<Fit> fit_columns(i64 n, i64 columns, const Real<T>* bound, const T* b, const T* r)
 {
-    Array<Fit> fits(columns_);
-    fit_columns(x, b, r, fits.data());
-    double error = 0;
-    for (const Fit& fit : fits) error = worse(error, fit.error);
-    return Real<T>(error);
-}
-
-template <class T, class I> void BackwardError<T, I>::fit_columns(const T* x, const T* b, const T* r, Fit* fits)
-{
-    take_moduli(std::ssize(x_), x, x_.data());
-    a_.multiply(columns_, x_.data(), bound_.data());
-    const i64 n = a_.order(), parts = ceil_div(n, slice_values);
-    Array<Fit> partial(parts * columns_);
+    const i64 parts = ceil_div(n, slice_values);
+    Array<Fit> partial(parts * columns), fits(columns);
     run_parallel(std::ssize(partial), [&](i64 piece) {
         const auto [first, size] = slice_even(n, parts, piece % parts);
         const i64 start = piece / parts * n + first;
         Real<T> residual = 0, error = 0;
         for (i64 i = start; i < start + size; ++i) {
-            const Real<T> own = std::abs(r[i]), divisor = bound_[i] + std::abs(b[i]);
+            const Real<T> own = std::abs(r[i]), divisor = bound[i] + std::abs(b[i]);
             residual = worse(residual, own);
             if (divisor != 0 && own != 0) error = worse(error, own / divisor);
         }
@@ -147,49 +147,39 @@ template <class T, class I> void BackwardError<T, I>::fit_columns(const T* x, co
     });
     for (i64 piece = 0; piece < std::ssize(partial); ++piece) {
         Fit& fit = fits[piece / parts];
-        if (piece % parts == 0) fit = {};
         fit = {worse(fit.residual, partial[piece].residual), worse(fit.error, partial[piece].error)};
     }
-}
-
-template <class T, class I> void BackwardError<T, I>::measure_rows(const Real<T>* scaling)
-{
-    row_sizes_.assign(a_.order(), 0);
-    const bool transposed = a_.operation != Operation::plain, mirrored = is_triangle_type(a_.type);
-    const auto take = [&](i64 row, i64 column, Real<T> size) {
-        const WideReal<T> scaled = WideReal<T>(size) * (scaling ? scaling[column] : 1);
-        row_sizes_[row] = std::max(row_sizes_[row], scaled);
-    };
-    with_view(a_, [&](const auto& view) {
-        for (i64 row = 0; row < view.rows; ++row)
-            view.each(row, [&](i64 column, Real<T> size, int) {
-                if (!transposed || mirrored) take(row, column, size);
-                if (transposed || mirrored) take(column, row, size);
-            });
-    });
+    return fits;
 }
 
 template <class T, class I>
-double BackwardError<T, I>::lenient_error(i64 column, const T* b, const T* r, const Real<T>* scaling)
+BackwardError<T, I>::BackwardError(const SystemMatrix<T, I>& a, i64 columns)
+    : columns_(columns), moduli_(a), x_(a.order() * columns), bound_(a.order() * columns)
 {
-    using W = WideReal<T>;
-    if (row_sizes_.empty()) measure_rows(scaling);
-    const i64 n = a_.order(), start = column * n;
-    const W vanishing = W(1000) * W(n) * std::numeric_limits<Real<T>>::epsilon();
-    W largest = 0, error = 0;
-    for (i64 i = 0; i < n; ++i) largest = worse(largest, W(x_[start + i]) / (scaling ? scaling[i] : 1));
-    for (i64 i = 0; i < n; ++i) {
-        const W own = std::abs(r[start + i]), given = std::abs(b[start + i]), products = bound_[start + i];
-        const W size = row_sizes_[i] * largest;
-        const bool vanishes = products + given <= vanishing * (size + given);
-        if (own != 0) error = worse(error, own / (products + (vanishes ? size : given)));
-    }
-    return double(error);
+}
+
+template <class T, class I> Real<T> BackwardError<T, I>::operator()(const T* x, const T* b, const T* r)
+{
+    take_moduli(std::ssize(x_), x, x_.data());
+    moduli_.matrix.multiply(columns_, x_.data(), bound_.data());
+    double error = 0;
+    for (const Fit& fit : fit_columns(moduli_.matrix.order(), columns_, bound_.data(), b, r))
+        error = worse(error, fit.error);
+    return Real<T>(error);
 }
 
 #define VOK_COMPILE(T, I)               \
     template struct SystemMatrix<T, I>; \
+    template struct Moduli<T, I>;       \
     template class BackwardError<T, I>;
 VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+
+#define VOK_INSTANCE(T)                                 \
+    template void take_moduli(i64, const T*, Real<T>*); \
+    template Array<Fit> fit_columns(i64, i64, const Real<T>*, const T*, const T*);
+VOK_INSTANCE(float)
+VOK_INSTANCE(double)
+VOK_INSTANCE(std::complex<float>)
+VOK_INSTANCE(std::complex<double>)
 
 }  // namespace vok::solver
