@@ -30,30 +30,6 @@ SparseMatrix shuffled(SparseMatrix a)
     return a;
 }
 
-// The Laplacian of a grid minus a multiple of the identity.
-SparseMatrix shifted_laplacian(int type, i64 nx, i64 ny, double shift, bool neumann = false)
-{
-    SparseMatrix a{type, decltype(a.rows)(nx * ny)};
-    for (i64 i = 0; i < a.n(); ++i) a.set(i, i, neumann ? 0 : 4 - shift);
-    for (const auto& [v, w] : grid_edges(nx, ny)) {
-        a.set(v, w, -1);
-        for (const i64 i : {v, w})
-            if (neumann) a.set(i, i, a.rows[i][i] + 1.0);
-    }
-    return a;
-}
-
-// max |r| / (|A| |x| + |b|) over the rows.
-double backward_error(const SparseMatrix& a, const Numbers& x, const Numbers& b, int operation = 0)
-{
-    const Numbers image = a.times(x, operation), sizes = a.times(x, operation, true);
-    double worst = 0;
-    for (i64 i = 0; i < a.n(); ++i)
-        if (const double error = std::abs(image[i] - b[i]) / (sizes[i].real() + std::abs(b[i])); !(error <= worst))
-            worst = error;
-    return worst;
-}
-
 TEST(JudgedSolve, AFlowInCirclesKeepsItsDiagonal)
 {
     for (const bool single : {false, true})
@@ -183,6 +159,14 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     SolverCaller solver;
     solver.pass(a), solver.pass(right_sides(a));
     EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
+
+    const SparseMatrix waves = waves_in_two_units();
+    SolverCaller plain;
+    plain.iparm[VOK_PDS_PARAMETERS_GIVEN] = plain.iparm[VOK_PDS_PIVOTING] = 1;
+    plain.iparm[VOK_PDS_MOST_STEPS] = 10, plain.iparm[VOK_PDS_SMALL_PIVOTS] = 16;
+    plain.pass(waves), plain.pass(right_sides(waves));
+    EXPECT_EQ(plain.call(13), 0);
+    EXPECT_LT(backward_error(waves, plain.x, plain.b), 1e-7);
 }
 
 // A boundary condition by penalty.

@@ -19,6 +19,12 @@ namespace status {
 constexpr i32 ok = 0, bad_argument = -1, no_memory = -2, singular = -4, disk_failed = -11, stopped = -13;
 }
 
+// A solve whose solution was judged bad hands it over all the same.
+inline bool has_solution(i32 status_of_solve)
+{
+    return status_of_solve == status::ok || status_of_solve == status::singular;
+}
+
 // The bytes that the steps on a handle hold, and the most that they have held.
 struct MemoryAccount {
     i64 current = 0;

@@ -48,10 +48,10 @@ template <class T, class I> void CentralPath<T, I>::run_with_matrix(const Reques
 template <class T, class I> void CentralPath<T, I>::solve(const Request<I>& request)
 {
     solver::Call<I> call = request.call;
-    with_whole_vectors<T>(this->ranks, request, [&](T* b, T* x) {
+    this->ranks.require(with_whole_vectors<T>(this->ranks, request, [&](T* b, T* x) {
         call.b = b, call.x = x;
-        run(request, call, I(request.phases.solve));
-    });
+        return status_of_failures([&] { run(request, call, I(request.phases.solve)); });
+    }));
 }
 
 template <class T, class I> void CentralPath<T, I>::run(const Request<I>& request, solver::Call<I> call, I phase)

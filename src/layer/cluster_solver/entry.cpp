@@ -13,12 +13,17 @@ namespace status = solver::status;
 using solver::Call;
 
 constexpr i64 spread_ordering = 5;
+constexpr i64 largest_schur_mode = 2;  // the complement is the root's array, never compressed rows
+
+template <class I> bool is_spread(const solver::Parameters<I>& iparm)
+{
+    return iparm[VOK_PDS_ORDERING] == spread_ordering || solver::asks_for_marks(iparm) ||
+           iparm[VOK_PDS_OUT_OF_CORE] != 0;
+}
 
 template <class T, class I> std::unique_ptr<Path<I>> make_path(const solver::Parameters<I>& iparm)
 {
-    const bool spread =
-        iparm[VOK_PDS_ORDERING] == spread_ordering || solver::asks_for_marks(iparm) || iparm[VOK_PDS_OUT_OF_CORE] != 0;
-    if (spread) return make_spread_path<T, I>();
+    if (is_spread(iparm)) return make_spread_path<T, I>();
     return std::make_unique<CentralPath<T, I>>();
 }
 
@@ -73,8 +78,10 @@ private:
         if (path) asked[VOK_PDS_LAYOUT] = path->analysed.iparm[VOK_PDS_LAYOUT];
         solver::Parameters<I>& iparm = request.iparm;
         if (!solver::settle_parameters(asked.data(), *call.mtype, request.phases, path ? &path->analysed : nullptr,
-                                       iparm))
+                                       iparm) ||
+            iparm[VOK_PDS_SCHUR] > largest_schur_mode)
             return false;
+        if (is_spread(iparm)) iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = 0;
 
         const i64 where = request.layout(), solve = request.phases.solve;
         if (where == cluster::layout::on_root) return true;

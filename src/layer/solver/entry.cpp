@@ -137,7 +137,7 @@ private:
                           : solved        ? finish_solve(*solver, *call.nrhs, b, x)
                                           : solve_phase(*solver, phases.solve, *call.nrhs, b, x);
         if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = 0;
-        if (error != status::ok && error != status::singular) return error;
+        if (!has_solution(error)) return error;
         call.iparm[VOK_PDS_STEPS_TAKEN] = solver->iparm[VOK_PDS_STEPS_TAKEN];
         if (iparm[VOK_PDS_BACKWARD_ERROR] < 0)
             call.iparm[VOK_PDS_BACKWARD_ERROR] = solver->iparm[VOK_PDS_BACKWARD_ERROR];

@@ -92,10 +92,14 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
     slot().values = std::exchange(values, {});
     slot().has_values = true, slot().staged = slot().loaded = false;
 
+    I& failing_row = this->whole.iparm[VOK_PDS_FAILING_ROW];
+    failing_row = 0;
     schur = static_cast<T*>(call.x);
-    const i32 error = status_of_failures([&] { factor_slot(); });
+    i32 error = status_of_failures([&] { factor_slot(); });
     schur = nullptr;
-    if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = this->whole.iparm[VOK_PDS_FAILING_ROW];
+    // For the step, a pivot that overflows is a bad argument.
+    if (error == status::bad_argument && failing_row > 0) error = status::singular;
+    if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = failing_row;
     this->ranks.require(error);
     solver::report_pivots(slot().counts, *call.mtype, call.iparm);
 }

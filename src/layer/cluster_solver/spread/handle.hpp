@@ -18,9 +18,6 @@ namespace status = solver::status;
 // The steps of the analysis, in their order. Each needs those before it, and voids those behind it.
 enum class Step { rows, graph, blocks, order, tree, column_counts, structure, update_counts, links, held_rows, maps };
 
-// What a refinement takes for the error: the norm of the residuals, or, as the entry promises, that of the worst row.
-enum class Measure { norm, rows };
-
 template <class I> class SpreadHandle : public Path<I> {
 public:
     solver::Handle<I> whole;  // the parameters of the last call, the memory account, the graph and the structure
@@ -139,7 +136,10 @@ public:
     void sweep_one() { sweep(std::min<i64>(nrhs, 1)); }
     void sweep_all() { sweep(nrhs); }
     void permute_solutions();
-    void refine() { refine_by(Measure::norm); }
+    void refine();
+
+    // op(A) x = b for the root's vectors, which on the other ranks are null.
+    void solve_unrefined(const T* roots_b, T* roots_x);
 
 private:
     void drop_factors() override { slots.clear(); }
@@ -159,7 +159,6 @@ private:
     void require_vectors(bool in_work);
     void sweep(i64 columns);
     void sweep(const solver::Plan& plan, T* vectors, i64 columns);
-    void refine_by(Measure measure);
 };
 
 }  // namespace vok::cluster

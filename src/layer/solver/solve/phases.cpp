@@ -47,21 +47,37 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
     return handle.iparm[VOK_PDS_MOST_STEPS] || handle.iparm[VOK_PDS_BACKWARD_ERROR] < 0;
 }
 
+template <class T, class I> class SystemOfSolver final : public JudgedSystem<T> {
+public:
+    SystemOfSolver(Solver<T, I>& solver, i64 columns)
+        : JudgedSystem<T>(solver.symbolic.order(), columns),
+          solver_(solver),
+          a_(matrix_of(solver)),
+          moduli_(a_),
+          sums_(solver.iparm[VOK_PDS_MOST_STEPS] < 0 ? this->n : 0)
+    {
+    }
+
+private:
+    void residual(const T* x, const T* b, T* r) override
+    {
+        a_.residual(this->columns, x, b, r, sums_.empty() ? nullptr : sums_.data());
+    }
+    void multiply_moduli(const Real<T>* x, Real<T>* y) override { moduli_.matrix.multiply(this->columns, x, y); }
+    void lower_costs(const Exponents& e, Exponents& least) override { a_.lower_costs(e, least); }
+    i32 correct(const T* r, T* c) override { return solve_whole(solver_, a_.operation, this->columns, r, c); }
+
+    Solver<T, I>& solver_;
+    const SystemMatrix<T, I> a_;
+    const Moduli<T, I> moduli_;
+    Array<Wide<T>> sums_;
+};
+
 template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)
 {
     return status_of([&] {
-        auto& iparm = solver.iparm;
-        const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
-        const Operation operation = operation_of(solver);
-        const Real<T>* scaling = solver.scaling.empty() ? nullptr : solver.scaling.data();
-        if (scaling && operation != Operation::plain) scaling += solver.symbolic.order();
-        JudgedRefinement<T, I> refinement(matrix_of(solver), scaling, columns, rule);
-        const Refined refined =
-            refinement.run(x, b, [&](T* r, T* c, i64 chosen) { return solve_whole(solver, operation, chosen, r, c); });
-        iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
-        if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));
-        if (solver.message_level > 0) refined.print(rule);
-        return refined.status;
+        SystemOfSolver<T, I> system(solver, columns);
+        return refine_and_judge<T, I>(solver, system, b, x);
     });
 }
 
@@ -97,8 +113,8 @@ template <class T, class I> i32 finish_solve(Solver<T, I>& solver, i64 nrhs, T* 
 {
     solver.nrhs = nrhs;
     const i32 refined = asks_for_refinement(solver) ? refine_and_judge<T, I>(solver, nrhs, b, x) : status::ok;
-    const bool has_solution = refined == status::ok || refined == status::singular;
-    if (has_solution && solver.iparm[VOK_PDS_SOLUTION_OVER_B] != 0) std::copy_n(x, solver.symbolic.order() * nrhs, b);
+    if (has_solution(refined) && solver.iparm[VOK_PDS_SOLUTION_OVER_B] != 0)
+        std::copy_n(x, solver.symbolic.order() * nrhs, b);
     return refined;
 }
 

@@ -6,7 +6,7 @@
 
 #include "common/function_ref.hpp"
 #include "core/solver/handle.hpp"
-#include "layer/solver/solve/column_fits.hpp"
+#include "layer/solver/solve/residual.hpp"
 
 namespace vok::solver {
 
