@@ -208,7 +208,7 @@ template <class Update> void update_triangle(const Update& u, double work, Chunk
 
     const bool chunks = u.n >= 16 && u.n <= 450 && u.k >= 288 && score(double(u.n), double(u.k)) >= 0.5;
     if (chunks && update_by_chunks(u, threads, routine)) return;
-    const i64 edge = std::min(i64(std::ceil(std::sqrt(2 * tiles_for(work, threads)))), u.n / least_tile_edge);
+    const i64 edge = std::min(i64(std::ceil(std::sqrt(2 * tiles_for(work, crew)))), u.n / least_tile_edge);
     if (edge < 2) return update_here();
     update_by_tiles(u, edge);
 }

@@ -83,7 +83,7 @@ template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>
     const Crew crew = crew_for(work);
     if (crew.threads() == 1) return Kind::multiply(p);
 
-    Grid grid = square_grid(p.m, p.n, tiles_for(work, crew.threads()));
+    Grid grid = square_grid(p.m, p.n, tiles_for(work, crew));
     // Bands of A change the order of the sums, so the strict mode does without them.
     if (strictly_reproducible()) (p.left() ? grid = {1, crew.threads()} : grid = {crew.threads(), 1});
     run_parallel(grid.rows * grid.columns, [&](i64 piece) {

@@ -6,15 +6,7 @@
 
 namespace vok::blas {
 
-constexpr double spare_tile_work = 30'000'000;
-
 constexpr i64 most_tiles(i64 m, i64 n) { return ceil_div(m, 64) * ceil_div(n, 32); }
-
-// Even beside other calls a large one is cut a little, for threads that fall idle before it is done.
-inline i64 tiles_for(double work, const Crew& crew)
-{
-    return crew.threads() == 1 ? i64(std::clamp(work / spare_tile_work, 1.0, 8.0)) : tiles_for(work, crew.threads());
-}
 
 // Calls compute(rows, columns) for tiles of an m x n matrix, about as many as said. They begin at multiples of
 // height and width.

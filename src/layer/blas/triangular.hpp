@@ -173,7 +173,7 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
                             couple);
         return;
     }
-    const Crew crew(std::min(threads, std::max<i64>(right_sides / 4, 1)), work * nanoseconds_per_work);
+    const Crew crew(std::min(threads, std::max<i64>(right_sides / 4, 1)), work * nanoseconds_per_work, Crew::InARow{});
     if (crew.threads() == 1) return Operation::whole(p, alpha);
     apply_to_slices<Operation>(p, alpha, crew.threads());
 }

@@ -19,6 +19,8 @@ constexpr double nanoseconds_per_work = 0.04;
 // cores take more than slow or busy ones.
 constexpr double tile_work = 1'300'000;
 constexpr double most_tiles_per_thread = 8;
+// Tiles of this work cost hardly anything, should a thread have to do them all by itself.
+constexpr double tile_work_beside_others = 30'000'000;
 
 // The multiplications of an m x n x k product, weighed by type.
 template <class T> double work_of(i64 m, i64 n, i64 k)
@@ -33,12 +35,14 @@ inline i64 threads_worth(double work)
     return worth < 2 ? 1 : std::min(i64(std::min(worth, 1e6)), i64(vok_serv_get_max_threads()));
 }
 
-inline Crew crew_for(double work) { return Crew(threads_worth(work), work * nanoseconds_per_work); }
+inline Crew crew_for(double work) { return Crew(threads_worth(work), work * nanoseconds_per_work, Crew::InARow{}); }
 
 // As many tiles as threads, or several for each where they stay large enough for the kernel.
-inline i64 tiles_for(double work, i64 threads)
+inline i64 tiles_for(double work, const Crew& crew)
 {
-    return threads * i64(std::clamp(work / tile_work / double(threads), 1.0, most_tiles_per_thread));
+    const i64 threads = crew.threads();
+    const double least = crew.complete() ? tile_work : tile_work_beside_others;
+    return threads == 1 ? 1 : threads * i64(std::clamp(work / least / double(threads), 1.0, most_tiles_per_thread));
 }
 
 struct Grid {

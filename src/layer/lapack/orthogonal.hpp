@@ -9,6 +9,7 @@
 #include "common/letters.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
+#include "layer/blas/work.hpp"
 #include "layer/lapack/work_size.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
@@ -150,7 +151,8 @@ void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i
 
     const i64 order = left ? m : n;
     if (const Workspace<T> space(work, lwork, room_to_apply(order, k, across)); space) {
-        const Crew crew(double(m) * double(n) * double(k) < least_orthogonal_work ? 1 : threads);
+        const bool worth = double(m) * double(n) * double(k) >= least_orthogonal_work;
+        const Crew crew(worth ? threads : 1, 2 * blas::work_of<T>(m, n, k) * blas::nanoseconds_per_work);
         apply_reflectors<T>({storage, order, k, a, lda, tau}, left, transposed, c, ldc, across, space.data(),
                             crew.threads());
     } else if (lwork >= least) {
@@ -196,7 +198,7 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
     if (tiny) return core::org2r(m, n, k, a, lda, tau, work, info);
 
     const bool worth = double(m) * double(n) * double(k) >= least_generated_work;
-    const Crew crew(worth ? threads : 1);
+    const Crew crew(worth ? threads : 1, blas::work_of<T>(m, n, k) * blas::nanoseconds_per_work);
     const Workspace<T> space(work, lwork, crew.threads() > 1 ? needed : 0);
     if (crew.threads() == 1 || !space) {
         core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
