@@ -355,7 +355,7 @@ TEST_F(PoissonSteps, SolvesWithStepsOfAnyLength)
 {
     for (const i64 edge : {0, 1})
         for (int x = DD; x <= PP; ++x)
-            for (const auto& [y, z] : {std::pair<int, int>{DD, NN}, {PP, ND}, {NN, PP}})
+            for (const auto& [y, z] : {std::pair<int, int>{DD, NN}, {PP, ND}, {NN, PP}, {ND, DD}, {DN, DN}})
                 for (const double q : {0.0, 3.0}) {
                     SCOPED_TRACE(std::string(end_names[x]) + end_names[y] + end_names[z] + (q ? " shifted" : "") +
                                  (edge ? " padded" : ""));
