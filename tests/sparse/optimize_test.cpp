@@ -1,4 +1,7 @@
 // Prepared handles when the caller's values change, and when several threads share one.
+#include <vok/sparse_eigen.h>
+
+#include <array>
 #include <functional>
 #include <optional>
 #include <thread>
@@ -196,6 +199,36 @@ TEST(Optimize, ARenewedHintReadsOnlyArraysThatTheHandleStillUses)
     std::ranges::fill(given.values(), nan_value<double>());
     prepare(use, given);
     EXPECT_EQ(use.result(given), before);
+}
+
+// Without a hint, and from the caller's arrays where the handle has a sorted copy. Later products see new values too.
+TEST(Optimize, EigenvaluesAreThoseOfTheMoment)
+{
+    const Descr symmetric{VOK_SPARSE_SYMMETRIC, upper, non_unit};
+    for (const bool copied : {false, true})
+        for (const bool singular : {false, true}) {
+            Given given(Kind::untidy);
+            if (copied) prepare(solve("trsv", as_is), given);
+            const auto largest = [&] {
+                std::array<i32, VOK_EV_PARAMETERS> pm{};
+                double value = 0, residual = 0;
+                i32 found = 0;
+                EXPECT_EQ(singular ? vok_sparse_d_svd_i4("L", "R", pm.data(), given.get(), general, 1, &found, &value,
+                                                         nullptr, nullptr, &residual)
+                                   : vok_sparse_d_ev_i4("L", pm.data(), given.get(), symmetric, 1, &found, &value,
+                                                        nullptr, &residual),
+                          0);
+                return value;
+            };
+            const double before = largest();
+            for (double& value : given.values()) value *= 2;
+            EXPECT_NEAR(largest(), 2 * before, 1e-6 * before);
+            if (copied) continue;
+            const Use multiply = product("mv", as_is, singular ? general : symmetric);
+            Given fresh(Kind::untidy);
+            for (double& value : fresh.values()) value *= 2;
+            expect_near(multiply.result(given), multiply.result(fresh), 1e-12);
+        }
 }
 
 TEST(Optimize, SeveralThreadsUseOneHandle)

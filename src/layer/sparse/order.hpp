@@ -122,6 +122,8 @@ template <class T, class I> i32 own_arrays(Handle<I>& handle)
     if (!has_arrays(matrix, size.lines)) return VOK_SPARSE_NOT_INITIALISED;
     auto copy = new_record<FormatRecord<I>>();
     if (!copy) return VOK_SPARSE_NO_MEMORY;
+    copy->rows = matrix.rows;
+    copy->cols = matrix.cols;
     const i32 status = compact<T>(matrix, size, false, *copy);
     if (status != VOK_SPARSE_SUCCESS) return status;
     const bool stay =
