@@ -111,6 +111,38 @@ TEST(DenseProducts, LargeProductsAreSharedAmongThreads)
     }
 }
 
+// A few columns, many with long rows, and thousands with short ones: threads share each in a way of its own.
+TEST(DenseProducts, SyrkdOfTheColumnsHasTheSameBitsOnAnyThreadsInStrictMode)
+{
+    const struct {
+        i64 rows, cols, least, most;
+        bool strict;
+    } cases[] = {
+        {30'000, 7, 3, 5, true}, {3'000, 300, 20, 30, true}, {40'000, 4'100, 1, 1, true}, {40'000, 4'100, 1, 1, false}};
+    for (const auto& [rows, cols, least, most, strict] : cases) {
+        SCOPED_TRACE(testing::Message() << rows << " x " << cols << ", strict " << strict);
+        const Stored<float, i32> a({}, rows, cols, scattered(rows, cols, least, most));
+        const auto product_on = [&](i32 threads) {
+            const ThreadCap cap(threads);
+            std::vector<float> c(size_t(cols * cols), nan_value<float>());
+            EXPECT_EQ(
+                api::syrkd(as<float>, VOK_SPARSE_TRANSPOSE, a.get(), 1, 0, c.data(), VOK_SPARSE_ROW_MAJOR, i32(cols)),
+                VOK_SPARSE_SUCCESS);
+            for (i64 i = 0; i < cols; ++i) std::fill_n(c.begin() + i * cols, i, 0.f);
+            return c;
+        };
+        vok_serv_cbwr_set(strict ? VOK_CBWR_STRICT : 0);
+        const std::vector<float> expected = product_on(1);
+        for (const i32 threads : {3, 8}) {
+            if (strict)
+                EXPECT_TRUE(product_on(threads) == expected) << threads;
+            else
+                expect_near(product_on(threads), expected, tolerance<float>(100));
+        }
+        vok_serv_cbwr_set(0);
+    }
+}
+
 TEST(DenseProducts, SyrkdOfTheColumnsKeepsNoTranspose)
 {
     const Stored<double, i32> a({}, 4, 3, untidy(4, 3));

@@ -1,6 +1,5 @@
 // Products of sparse matrices with a dense result.
-#include "core/sparse/arithmetic/dense_result.hpp"
-
+#include "layer/sparse/arithmetic/gram.hpp"
 #include "layer/sparse/arithmetic/records.hpp"
 #include "layer/sparse/arithmetic/stages.hpp"
 #include "layer/sparse/dispatch.hpp"
@@ -14,9 +13,6 @@ using core::sparse::scale_rows, core::sparse::Strided;
 
 // Numbers of a dense matrix that are scaled in the time of one sparse term.
 constexpr i64 numbers_per_term = 4;
-
-// Fewer products than this aren't worth atomic additions.
-constexpr i64 least_shared_pairs = 2 * least_entries;
 
 template <class T> struct Dense {
     T* data;
@@ -111,26 +107,19 @@ i32 sp2md(i32 operation_a, Descr descr_a, Handle<I>* a, i32 operation_b, Descr d
     return multiply_into(left.rows, right.cols, x, y, alpha, beta, {c, by_rows, ldc});
 }
 
-// The upper triangle of alpha A^H A + beta C, from the rows of A as they are. Any of them may add to any row of C.
-template <class T, class I> i32 add_up_rows(const FormatRecord<I>& record, T alpha, T beta, const Dense<T>& dense)
+// The upper triangle of alpha A^H A + beta C.
+template <class T, class I> i32 multiply_columns(const FormatRecord<I>& record, T alpha, T beta, const Dense<T>& dense)
 {
-    const i64 rows = record.rows, order = record.cols;
+    const i64 order = record.cols;
     if (!dense.holds(order, order)) return VOK_SPARSE_INVALID_VALUE;
-    const Operand<T, I> a = operand_of<T>(record);
     const Strided<T> c = dense.strided();
-    const i64 scaling_pieces = pieces_for_work(order * order / 2 / numbers_per_term);
-    run_parallel(scaling_pieces, [&](i64 piece) {
-        const auto [first, size] = slice_even(order, scaling_pieces, piece);
+    Gram<T, I> gram(alpha, operand_of<T>(record), record.rows, order);
+    const i64 pieces = pieces_for_work(order * order / 2 / numbers_per_term);
+    run_parallel(pieces, [&](i64 piece) {
+        const auto [first, size] = slice_even(order, pieces, piece);
         scale_rows(first, first + size, order, true, beta, c);
     });
-    i64 pairs = 0;
-    for (i64 row = 0; row < rows && pairs < least_shared_pairs; ++row) pairs += a[row].size * a[row].size / 2;
-    const i64 threads = pairs < least_shared_pairs ? 1 : vok_serv_get_max_threads();
-    const i64 pieces = threads == 1 ? 1 : 2 * threads;
-    run_parallel(pieces, [&](i64 piece) {
-        const auto [first, size] = slice_even(rows, pieces, piece);
-        add_pairs(alpha, a, first, first + size, pieces > 1, c);
-    });
+    gram.add_to(c);
     return VOK_SPARSE_SUCCESS;
 }
 
@@ -144,7 +133,7 @@ template <class T, class I> i32 syrkd(i32 operation, Handle<I>* a, T alpha, T be
     if (const i32 status = prepare_factor(*a, needed, value_type_of<T>)) return status;
     const FormatRecord<I>& record = *a->matrix;
     const Dense<T> dense{c, layout != VOK_SPARSE_COLUMN_MAJOR, ldc};
-    if (!by_transpose) return add_up_rows(record, alpha, beta, dense);
+    if (!by_transpose) return multiply_columns(record, alpha, beta, dense);
     const Operand<T, I> x = operand_of<T>(record), y = operand_of<T>(*a, needed);
     return multiply_into<T, I>({record.rows, record.rows, x, y, record.cols, true}, {x.blocks, y.blocks}, alpha, beta,
                                dense);
