@@ -217,8 +217,6 @@ template <class T, class I> struct Entries {
 // number stays with the worker that took the entry before it, so a whole subtree can be one item of the queue.
 template <class I> i64 scheduled_supernode(I entry) { return std::abs(i64(entry)) - 1; }
 
-// Pivots of a factorization. Replaced ones count as neither positive nor negative; the signs are counted for real
-// symmetric and Hermitian kinds only.
 // Pivots up to the threshold, but for Cholesky's method, get the size of the substitute and keep their sign.
 template <class R> struct SmallPivots {
     R threshold = 0, substitute = 0;
@@ -230,6 +228,8 @@ template <class R> struct SmallPivots {
     bool operator==(const SmallPivots&) const = default;
 };
 
+// Pivots of a factorization. Replaced ones count as neither positive nor negative; the signs are counted for real
+// symmetric and Hermitian kinds only.
 struct PivotCounts {
     i64 replaced = 0;
     i64 positive = 0;

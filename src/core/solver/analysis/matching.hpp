@@ -66,13 +66,15 @@ template <class I> Exponents equilibrate(const Costs<I>& a)
 // An entry of the scaled diagonal may cost so much and still serve as a pivot.
 constexpr double highest_cost_of_a_pivot = 7;
 
+constexpr double highest_cost_of_a_sound_diagonal = 2;
+
 // Whether the diagonal can stay where it is. A matching would only trade it for somewhat larger entries: where a flow
 // runs in circles, it would shift whole circles, and leave a matrix that can't be factored without pivots from afar.
 template <class I> bool has_sound_diagonal(const Costs<I>& a, const Exponents& e)
 {
     for (i64 i = 0; i < a.pattern.n; ++i) {
         const i64 p = a.pattern.find(i, i);
-        if (p < 0 || a.cost[p] - e.row[i] - e.column[i] > highest_cost_of_a_pivot) return false;
+        if (p < 0 || a.cost[p] - e.row[i] - e.column[i] > highest_cost_of_a_sound_diagonal) return false;
     }
     return true;
 }

@@ -54,20 +54,14 @@ public:
             });
         }
         take_best_solutions(x);
-        for (const Column& column : columns_) {
-            result.error = worse(result.error, column.now.plain_error);
-            const bool is_good = column.now.error <= limit() || rule_.most_steps == 0;
-            if (!is_good && result.status == status::ok) result.status = status::singular;
-        }
+        for (const Column& column : columns_) result.error = worse(result.error, column.now.error);
+        if (result.status == status::ok && rule_.most_steps > 0 && !are_good(x, b)) result.status = status::singular;
         return result;
     }
 
 private:
-    struct Quality : Fit {  // its error is the one that decides
-        double plain_error = 0;
-    };
     struct Column {
-        Quality now, previous, best{{INFINITY, INFINITY}, INFINITY};
+        Fit now, previous, best{INFINITY, INFINITY};
         bool goes_on = true;
     };
 
@@ -83,9 +77,19 @@ private:
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
             column.previous = column.now;
-            column.now = {fits[c], fits[c].error};
-            if (!(fits[c].error <= limit())) column.now.error = lenient_error(c * n_, b);
+            column.now = fits[c];
         }
+    }
+
+    // The lenient measure only judges. It would stop a refinement that still mends the small parts of a solution.
+    bool are_good(const T* x, const T* b)
+    {
+        const auto is_good = [&](const Column& column) { return column.now.error <= limit(); };
+        if (std::ranges::all_of(columns_, is_good)) return true;
+        measure(x, b);
+        for (i64 c = 0; c < std::ssize(columns_); ++c)
+            if (!is_good(columns_[c]) && !(lenient_error(c * n_, b) <= limit())) return false;
+        return true;
     }
 
     // The error of the column that starts there, but rows in which all products vanish beside the size of the row are
@@ -96,7 +100,10 @@ private:
         if (!std::all_of(b + start, b + start + n_, [](T value) { return std::isfinite(std::abs(value)); })) return 0;
         if (row_sizes_.empty()) find_units();
         using W = WideReal<T>;
-        const W vanishing = W(1000) * W(n_) * std::numeric_limits<Real<T>>::epsilon();
+        // Rounding errors of the row's size stay below the limit in rows whose products are larger than the root of the
+        // precision, however many rows there are.
+        const W precision = std::numeric_limits<Real<T>>::epsilon();
+        const W vanishing = std::min(1000 * W(n_) * precision, 10 * std::sqrt(precision));
         W largest = 0, error = 0;
         for (i64 i = 0; i < n_; ++i) largest = worse(largest, W(moduli_[start + i]) * column_sizes_[i]);
         for (i64 i = 0; i < n_; ++i) {
@@ -145,7 +152,7 @@ private:
     void keep_better_solutions(const T* x)
     {
         for_chosen_columns([&](Column& column, i64 first, i64 end) {
-            if (column.now.error >= column.best.error) return;
+            if (!(column.now.error < column.best.error)) return;
             column.best = column.now;
             std::copy(x + first, x + end, best_.begin() + first);
         });
@@ -155,7 +162,7 @@ private:
     {
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
-            if (column.now.error <= column.best.error) continue;
+            if (std::isinf(column.best.error) || column.now.error <= column.best.error) continue;
             column.now = column.best;
             std::copy_n(best_.begin() + c * n_, n_, x + c * n_);
         }
