@@ -1,5 +1,6 @@
 // A short Krylov run bounds the spectrum. Random vectors give the moments of a series that estimates how many
-// eigenvalues lie beyond any point, and the inertia of a shifted matrix tells whether the estimate was good enough.
+// eigenvalues lie beyond any point. From there on the inertia of shifted matrices gives exact counts, which move the
+// ends of the interval to where the filter can tell its values from the others.
 #include "layer/sparse/eigen/interval.hpp"
 
 #include <vok/transforms.h>
@@ -24,14 +25,16 @@ template <class T> Plan plan_for(const Operator<T>& op)
 {
     return op.is_gram()     ? Plan{0.0005, 10, 50, 512, 512}
            : op.is_pencil() ? Plan{0.025, 10, 100, 128, 512}
-                            : Plan{0.05, 3, 100, 1024, 8192};
+                            : Plan{0.05, 3, 100, 1024, 1024};
 }
 
-bool is_near(i64 count, i64 target, bool pencil)
-{
-    return pencil ? count >= target && count - target < std::max<i64>(target / 2, 1)
-                  : std::abs(count - target) <= target / 3;
-}
+// So many vectors more cost less than a factorization.
+constexpr i64 cheap_surplus = 10;
+// Values that are closer together than this share of the interval pass the filter together.
+constexpr double least_gap = 0.01;
+constexpr double outer_margin = 0.1;
+
+bool is_crowded(i64 count, i64 wanted) { return count > wanted + wanted / 2 + cheap_surplus; }
 
 // The extreme Ritz values. A Gram operator gets no second opinion by inertia, and a polynomial explodes outside its
 // interval: so the symmetric ones are moved outwards by their residuals.
@@ -71,31 +74,68 @@ void transform(Array<std::complex<double>>& values, bool forward)
 
 template <class T>
 IntervalSearch<T>::IntervalSearch(Operator<T>& op, bool largest, i64 wanted)
-    : op_(op), largest_(largest), target_(std::min(wanted + wanted / plan_for(op).spare_part, op.order()))
+    : op_(op),
+      largest_(largest),
+      wanted_(wanted),
+      target_(std::min(wanted + wanted / plan_for(op).spare_part, op.order()))
 {
     enclose();
+    outer_end_ = wanted_end();
     const Plan plan = plan_for(op);
     for (i64 terms = plan.first_terms; terms <= plan.most_terms; terms *= 2) {
         extend_series(terms);
         place_inner_end();
-        if (is_near(count_, target_, op.is_pencil())) break;
+        if (count_ >= wanted_ && !is_crowded(count_, wanted_)) break;
     }
     recurrence_.reset();
     probes_ = Array<T>();
-    while (!op.is_gram() && count_ < wanted && widen()) continue;
-}
-
-template <class T> Interval<T> IntervalSearch<T>::interval() const
-{
-    return largest_ ? Interval<T>{inner_end_, enclosure_.high} : Interval<T>{enclosure_.low, inner_end_};
+    if (!op.is_gram()) adjust_by_counts();
 }
 
 template <class T> bool IntervalSearch<T>::widen()
 {
     if (target_ == op_.order()) return false;
     target_ = std::min(target_ + target_ / 2 + 1, op_.order());
-    place_inner_end();
+    if (op_.is_gram()) {
+        place_inner_end();
+    } else {
+        wanted_ = target_ = std::min(std::max(target_, count_ + 1), op_.order());
+        adjust_by_counts();
+    }
     return true;
+}
+
+template <class T> void IntervalSearch<T>::adjust_by_counts()
+{
+    const T finest = std::sqrt(epsilon<T>) * std::max(std::abs(enclosure_.low), std::abs(enclosure_.high));
+    const auto width = [&] { return std::abs(inner_end_ - outer_end_); };
+    T few = outer_end_;  // the innermost point that is known to leave too few values
+    T distance = std::max(std::abs(inner_end_ - wanted_end()), finest);
+    while (count_ < wanted_ && distance < 2 * (enclosure_.high - enclosure_.low)) {
+        few = inner_end_;
+        if (count_ == 0) outer_end_ = few;
+        distance *= 2;
+        inner_end_ = wanted_end() + (largest_ ? -distance : distance);
+        count_ = beyond(inner_end_);
+    }
+    while (is_crowded(count_, wanted_) && std::abs(inner_end_ - few) > std::max(finest, T(least_gap) * width())) {
+        const T middle = (few + inner_end_) / 2;
+        const i64 count = beyond(middle);
+        if (count >= wanted_) {
+            inner_end_ = middle;
+            count_ = count;
+        } else {
+            few = middle;
+            if (count == 0) outer_end_ = middle;
+        }
+    }
+    while (width() > finest) {
+        const T middle = (outer_end_ + inner_end_) / 2;
+        if (beyond(middle) > 0) break;
+        outer_end_ = middle;
+    }
+    // A value may lie just inside.
+    outer_end_ += T(outer_margin) * (outer_end_ - inner_end_);
 }
 
 template <class T> void IntervalSearch<T>::enclose()

@@ -1,5 +1,6 @@
 #include "layer/sparse/eigen/matrix.hpp"
 
+#include <cmath>
 #include <numeric>
 
 #include "common/instances.hpp"
@@ -119,6 +120,20 @@ public:
     {
         if (b) return triangle_of_sum(-shift, static_cast<const HandleMatrix*>(b)->handle_);
         return triangle_of_sum(-shift, Identity<T, I>(*handle_).handle.get());
+    }
+
+    std::unique_ptr<Matrix<T>> scaled(const Array<int>& powers) const override
+    {
+        Owned<I> copy = made_by<I>(
+            [&](Handle<I>** made) { return exported::convert_csr(handle_, VOK_SPARSE_NON_TRANSPOSE, made); });
+        const FormatRecord<I>& rows = *copy->matrix;
+        T* const values = static_cast<T*>(rows.values);
+        for (i64 i = 0; i < rows.rows; ++i)
+            for (i64 p = rows.rows_start[i] - rows.index_base; p < rows.rows_end[i] - rows.index_base; ++p)
+                values[p] =
+                    std::ldexp(values[p], powers[size_t(i)] + powers[size_t(rows.col_indx[p] - rows.index_base)]);
+        Handle<I>* const handle = copy.get();
+        return std::make_unique<HandleMatrix>(handle, descr_, std::move(copy));
     }
 
 private:
