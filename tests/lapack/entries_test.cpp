@@ -248,48 +248,44 @@ TYPED_TEST(LapackEntries, DivideTridiagonalMatrices)
 }
 
 // [4 1; 1 5] as two matrices of order 1 and what joins them.
-TYPED_TEST(LapackEntries, MergeTwoEigenvalues)
+TEST(DivideAndConquer, MergesTwoEigenvalues)
 {
-    using T = TypeParam;
-    if constexpr (!is_complex<T>) {
-        T d[] = {3, 4}, q[] = {1, 0, 0, 1}, rho = 1, z[] = {1, 1}, lambda[2], w[2], q2[4], s[4];
-        i64 k = 0, sorted[] = {1, 1}, index[2], grouped[2], deflated[2], types[4], info = -1;
-        threaded::laed2(&k, 2, 1, d, q, 2, sorted, &rho, z, lambda, w, q2, index, grouped, deflated, types, &info);
-        EXPECT_EQ(info, 0);
-        ASSERT_EQ(k, 2);
-        threaded::laed3(k, 2, 1, d, q, 2, rho, lambda, q2, grouped, types, w, s, &info);
-        EXPECT_EQ(info, 0);
-        EXPECT_NEAR(d[0], 4.5 - std::sqrt(1.25), 1e-5);
-        EXPECT_NEAR(d[1], 4.5 + std::sqrt(1.25), 1e-5);
-        EXPECT_NEAR(4 * q[0] + q[1], d[0] * q[0], 1e-5);
-    }
+    using T = double;
+    T d[] = {3, 4}, q[] = {1, 0, 0, 1}, rho = 1, z[] = {1, 1}, lambda[2], w[2], q2[4], s[4];
+    i64 k = 0, sorted[] = {1, 1}, index[2], grouped[2], deflated[2], types[4], info = -1;
+    threaded::laed2(&k, 2, 1, d, q, 2, sorted, &rho, z, lambda, w, q2, index, grouped, deflated, types, &info);
+    EXPECT_EQ(info, 0);
+    ASSERT_EQ(k, 2);
+    threaded::laed3(k, 2, 1, d, q, 2, rho, lambda, q2, grouped, types, w, s, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_NEAR(d[0], 4.5 - std::sqrt(1.25), 1e-5);
+    EXPECT_NEAR(d[1], 4.5 + std::sqrt(1.25), 1e-5);
+    EXPECT_NEAR(4 * q[0] + q[1], d[0] * q[0], 1e-5);
 }
 
 // The eigenvalues of a pair add up to the trace of inv(B) * A.
-TYPED_TEST(LapackEntries, FindEigenvaluesOfPairs)
+TEST(ComplexPairs, KeepTheirEigenvaluesInTriangularForm)
 {
-    using T = TypeParam;
-    if constexpr (is_complex<T>) {
-        constexpr i64 n = 7;
-        auto a = random_values<T>(n * n, 1), b = random_values<T>(n * n, 2), quotient = a;
-        for (i64 j = 0; j < n; ++j) {
-            b[size_t(j * (n + 1))] = T(4);
-            std::fill_n(&b[size_t(j * (n + 1))] + 1, n - 1 - j, T(0));
-        }
-        core::trsm('L', 'U', 'N', 'N', n, n, T(1), b.data(), n, quotient.data(), n);
-        std::vector<T> alpha(n), beta(n), work(64 * n);
-        std::vector<Real<T>> real_work(n);
-        T unused;
-        i64 info = -1;
-        threaded::gghrd('N', 'N', n, 1, n, a.data(), n, b.data(), n, &unused, 1, &unused, 1, &info);
-        ASSERT_EQ(info, 0);
-        threaded::hgeqz('E', 'N', 'N', n, 1, n, a.data(), n, b.data(), n, alpha.data(), beta.data(), &unused, 1,
-                        &unused, 1, work.data(), i64(work.size()), real_work.data(), &info);
-        ASSERT_EQ(info, 0);
-        T difference = 0;
-        for (size_t i = 0; i < n; ++i) difference += alpha[i] / beta[i] - quotient[i * (n + 1)];
-        EXPECT_NEAR(std::abs(difference), 0, 1e-5);
+    using T = vok_complex16;
+    constexpr i64 n = 7;
+    auto a = random_values<T>(n * n, 1), b = random_values<T>(n * n, 2), quotient = a;
+    for (i64 j = 0; j < n; ++j) {
+        b[size_t(j * (n + 1))] = T(4);
+        std::fill_n(&b[size_t(j * (n + 1))] + 1, n - 1 - j, T(0));
     }
+    core::trsm('L', 'U', 'N', 'N', n, n, T(1), b.data(), n, quotient.data(), n);
+    std::vector<T> alpha(n), beta(n), work(64 * n);
+    std::vector<Real<T>> real_work(n);
+    T unused;
+    i64 info = -1;
+    threaded::gghrd('N', 'N', n, 1, n, a.data(), n, b.data(), n, &unused, 1, &unused, 1, &info);
+    ASSERT_EQ(info, 0);
+    threaded::hgeqz('E', 'N', 'N', n, 1, n, a.data(), n, b.data(), n, alpha.data(), beta.data(), &unused, 1, &unused, 1,
+                    work.data(), i64(work.size()), real_work.data(), &info);
+    ASSERT_EQ(info, 0);
+    T difference = 0;
+    for (size_t i = 0; i < n; ++i) difference += alpha[i] / beta[i] - quotient[i * (n + 1)];
+    EXPECT_NEAR(std::abs(difference), 0, 1e-5);
 }
 
 TYPED_TEST(LapackEntries, InvertTriangles)

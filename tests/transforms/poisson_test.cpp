@@ -490,6 +490,14 @@ TEST_F(PoissonCore, PassesHandTheRecordsParametersToTheCore)
                                                 {reals + 2, p + 60, reals + 5}}));
 }
 
+TEST(PoissonMemory, IsAskedForOneThread)
+{
+    i64 threads = 9, more = 9;
+    vok_pdepl_pl_get_max_thread(&threads, &more);
+    EXPECT_EQ(threads, 1);
+    EXPECT_EQ(more, 0);
+}
+
 void trig(bool forward, std::vector<float>& f, const i64* parameters, i64* status)
 {
     (forward ? vok_pdett_s_forward_trig_transform : vok_pdett_s_backward_trig_transform)(f.data(), nullptr, parameters,
