@@ -3,12 +3,9 @@
 
 #include <vok/solver.h>
 
-#include "core/solver/handle.hpp"
 #include "layer/sparse/eigen/matrix.hpp"
 
 namespace vok::sparse::eigen {
-
-namespace parameter = solver::parameter;
 
 template <class T> class Factors {
 public:
@@ -17,15 +14,15 @@ public:
     explicit Factors(Triangle<T> matrices, i64 count = 1, i32 failure = VOK_SPARSE_INTERNAL_ERROR)
         : matrices_(std::move(matrices)), count_(count), replaced_pivots_(size_t(count))
     {
-        iparm_[parameter::given] = iparm_[parameter::scaling] = iparm_[parameter::matching] = 1;
-        iparm_[parameter::pivoting] = iparm_[parameter::solution_over_b] = 1;
-        iparm_[parameter::single_precision] = std::is_same_v<Real<T>, float>;
+        iparm_[VOK_PDS_PARAMETERS_GIVEN] = iparm_[VOK_PDS_SCALING] = iparm_[VOK_PDS_MATCHING] = 1;
+        iparm_[VOK_PDS_PIVOTING] = iparm_[VOK_PDS_SOLUTION_OVER_B] = 1;
+        iparm_[VOK_PDS_SINGLE_PRECISION] = std::is_same_v<Real<T>, float>;
         for (i64 i = 0; i < count; ++i) {
             if (const i64 error = run(i == 0 ? analyse_and_factor : factor, i)) {
                 run(release, 0);
                 throw Failure{status_of(error, failure)};
             }
-            replaced_pivots_[size_t(i)] = iparm_[parameter::replaced];
+            replaced_pivots_[size_t(i)] = iparm_[VOK_PDS_REPLACED_PIVOTS];
         }
     }
     Factors(const Factors&) = delete;
@@ -34,7 +31,7 @@ public:
     const Triangle<T>& triangle() const { return matrices_; }
 
     // Of the last matrix, by Sylvester's law of inertia.
-    i64 positive_eigenvalues() const { return iparm_[parameter::positive]; }
+    i64 positive_eigenvalues() const { return iparm_[VOK_PDS_POSITIVE_PIVOTS]; }
     // Pivots are replaced where a matrix is singular, but for rounding errors.
     bool is_singular(i64 matrix = 0) const { return replaced_pivots_[size_t(matrix)] > 0; }
 
@@ -43,7 +40,7 @@ public:
     void solve(T* columns, i64 count, i64 matrix = 0)
     {
         work_.resize(std::max(work_.size(), size_t(count * matrices_.order())));
-        iparm_[parameter::most_steps] = is_singular(matrix) ? steps_after_replaced_pivots : 0;
+        iparm_[VOK_PDS_MOST_STEPS] = is_singular(matrix) ? steps_after_replaced_pivots : 0;
         const i64 error = run(substitute, matrix, count, columns);
         if (error != 0 && error != VOK_PDS_SINGULAR) throw Failure{status_of(error, VOK_SPARSE_INTERNAL_ERROR)};
     }
@@ -71,7 +68,7 @@ private:
     Triangle<T> matrices_;
     i64 count_;
     void* handle_[64] = {};
-    i64 iparm_[parameter::count] = {};
+    i64 iparm_[VOK_PDS_PARAMETER_COUNT] = {};
     Array<i64> replaced_pivots_;  // of each matrix
     Array<T> work_;
 };
