@@ -143,6 +143,35 @@ TEST(DenseProducts, SyrkdOfTheColumnsHasTheSameBitsOnAnyThreadsInStrictMode)
     }
 }
 
+TEST(DenseProducts, TransposesHaveTheValuesOfTheMoment)
+{
+    constexpr i32 n = 6, transposed = VOK_SPARSE_TRANSPOSE, by_rows = VOK_SPARSE_ROW_MAJOR;
+    Stored<double, i32> a({}, n, n, untidy(n, n));
+    const std::vector<double> b(n * n, 1.0);
+    const auto results = [&] {
+        std::vector<double> c(3 * n * n, 0.0);
+        double *const of_sp2md = c.data(), *const of_syrkd = of_sp2md + n * n, *const of_syprd = of_syrkd + n * n;
+        EXPECT_EQ(api::sp2md(as<double>, transposed, plain, a.get(), VOK_SPARSE_NON_TRANSPOSE, plain, a.get(), 1, 0,
+                             of_sp2md, by_rows, n),
+                  VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(api::syrkd(as<double>, VOK_SPARSE_NON_TRANSPOSE, a.get(), 1, 0, of_syrkd, by_rows, n),
+                  VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(api::syprd(as<double>, transposed, a.get(), b.data(), by_rows, n, 1, 0, of_syprd, by_rows, n),
+                  VOK_SPARSE_SUCCESS);
+        return c;
+    };
+    const auto sum = [&] {
+        const auto c = owned<i32>([&](auto** to) { return api::add(as<double>, transposed, a.get(), 1, a.get(), to); });
+        return dense<double>(c.get(), n, n).values;
+    };
+    std::vector<double> products = results(), added = sum();
+    for (double& value : a.values) value *= 2;
+    for (double& value : products) value *= 4;
+    for (double& value : added) value *= 2;
+    EXPECT_EQ(results(), products);
+    EXPECT_EQ(sum(), added);
+}
+
 TEST(DenseProducts, SyrkdOfTheColumnsKeepsNoTranspose)
 {
     const Stored<double, i32> a({}, 4, 3, untidy(4, 3));

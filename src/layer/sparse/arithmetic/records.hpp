@@ -20,10 +20,17 @@ template <class T, class I> Operand<T, I> operand_of(const FormatRecord<I>& reco
             {values_of<T>(record, conjugated), record.block_size, record.block_layout == column_major}};
 }
 
-// Has the handle keep the transpose that an operation needs.
-template <class I> i32 prepare_operation(Handle<I>& handle, i32 operation)
+// Has the handle ready for an operation. A transpose that nobody has prepared is made in a `borrower`, which takes the
+// handle's place for this call: by the next one, the caller's values may be others.
+template <class I> i32 prepare_operation(Handle<I>*& handle, i32 operation, std::unique_ptr<Handle<I>>& borrower)
 {
-    return operation == VOK_SPARSE_NON_TRANSPOSE ? VOK_SPARSE_SUCCESS : exported::transposeMatrix(&handle, operation);
+    if (operation == VOK_SPARSE_NON_TRANSPOSE) return VOK_SPARSE_SUCCESS;
+    if (!handle->transpose) {
+        borrower = borrow(*handle, *handle->matrix);
+        if (!borrower) return VOK_SPARSE_NO_MEMORY;
+        handle = borrower.get();
+    }
+    return exported::transposeMatrix(handle, operation);
 }
 
 // op(A), once it has been prepared.

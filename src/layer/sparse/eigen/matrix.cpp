@@ -155,15 +155,8 @@ private:
 // By a handle of our own: what the caller's has prepared may be of former values, and what we prepare isn't for later.
 template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* handle, Descr descr)
 {
-    const FormatRecord<I>& a = handle->as_given();
-    T* const values = static_cast<T*>(a.values);
-    const i32 base = i32(a.index_base), layout = base == 0 ? VOK_SPARSE_ROW_MAJOR : VOK_SPARSE_COLUMN_MAJOR;
-    Owned<I> own = made_by<I>([&](Handle<I>** made) {
-        return handle->format == csr ? exported::create_csr(as<T>, made, base, a.rows, a.cols, a.rows_start, a.rows_end,
-                                                            a.col_indx, values)
-                                     : exported::create_bsr(as<T>, made, base, layout, a.rows, a.cols, a.block_size,
-                                                            a.rows_start, a.rows_end, a.col_indx, values);
-    });
+    Owned<I> own = borrow(*handle, handle->as_given());
+    if (!own) throw std::bad_alloc();
     Handle<I>* const view = own.get();
     return std::make_unique<HandleMatrix<T, I>>(view, descr, std::move(own));
 }
