@@ -196,7 +196,7 @@ public:
         if (factor.contribution(f).triangular)
             for (i64 j = front.pivots; j < front.width; j += contribution_panel, row += contribution_panel)
                 run({j, row, std::min(contribution_panel, front.width - j), stair}, nullptr);
-        if (least) keep_panels(f, kept);
+        settle_panels(f, kept);
     }
 
     void pass_on(i64 f)
@@ -275,22 +275,25 @@ private:
         buffer = std::move(larger);
     }
 
-    // While pivots may turn out dead, nobody knows how much room the panels of a front will need: they wait here.
+    // The panels of a front that outgrow their place lie in `panels` until their number is known.
     T* room_for_panel(i64 f, i64 kept, i64 numbers)
     {
-        if (tolerances.least.empty()) return factor.shapes[f].panels + kept;
-        enlarge(panels, kept, kept + numbers);
-        return panels.data() + kept;
+        T*& place = factor.shapes[f].panels;
+        const bool moved = place == panels.data();
+        if (!moved && kept + numbers <= layout.room(f).reflectors) return place + kept;
+        enlarge(panels, moved ? kept : 0, kept + numbers);
+        if (!moved) std::copy_n(place, kept, panels.data());
+        place = panels.data();
+        return place + kept;
     }
 
-    void keep_panels(i64 f, i64 kept)
+    void settle_panels(i64 f, i64 kept)
     {
-        auto& shape = factor.shapes[f];
-        if (kept > layout.room(f).reflectors) {
-            factor.excess(f).panels.resize(kept);
-            shape.panels = shape.excess->panels.data();
-        }
-        std::copy_n(panels.data(), kept, shape.panels);
+        if (factor.shapes[f].panels != panels.data()) return;
+        Array<T>& own = factor.excess(f).panels;
+        own.resize(kept);
+        std::copy_n(panels.data(), kept, own.data());
+        factor.shapes[f].panels = own.data();
     }
 
     Factor<T>& factor;
