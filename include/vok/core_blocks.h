@@ -50,6 +50,9 @@ typedef struct vok_block_kernels {
 #include <vok/rows/packed_products.inc>
 #undef VOK_BLOCKS
 
+/* Whether these kernels beat the plain products in float and double, so that a factorization gains by packing. */
+int32_t vok_blas_packing_pays(void);
+
 #ifdef __cplusplus
 }
 #endif

@@ -18,6 +18,10 @@ void vok_core_test_set_packed_version(int32_t version);
 // 1: the core's own products do without the widest vectors that the processor has.
 void vok_core_test_use_narrow_vectors(int32_t on);
 
+// 1: large LU factorizations pack their multipliers even where that doesn't pay; 0: they never do; -1: where it pays.
+// Returns how many panels have been packed since it was last called.
+int64_t vok_core_test_pack_multipliers(int32_t choice);
+
 // What the verbose lines tell of the memory manager.
 void vok_core_test_set_fast_mm_status(int32_t status);
 

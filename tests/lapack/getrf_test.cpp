@@ -36,7 +36,11 @@ void expect_factors(i64 m, i64 n, const std::vector<T>& factors, const std::vect
 
 template <class T> class Getrf : public testing::Test {
 protected:
-    void TearDown() override { vok_core_test_fail_allocations_after(-1); }
+    void TearDown() override
+    {
+        vok_core_test_fail_allocations_after(-1);
+        vok_core_test_pack_multipliers(-1);
+    }
 };
 TYPED_TEST_SUITE(Getrf, ValueTypes);
 
@@ -64,6 +68,7 @@ TYPED_TEST(Getrf, FactorsAnyShape)
 TYPED_TEST(Getrf, FactorsPanelsInBlocksAndPacksThem)
 {
     using T = TypeParam;
+    vok_core_test_pack_multipliers(1);
     for (const auto& [m, n] : {std::pair<i64, i64>{150, 150}, {1001, 90}, {90, 200}}) {
         const auto a = random_values<T>(leading(m) * n);
         auto factors = a;
@@ -79,6 +84,37 @@ TYPED_TEST(Getrf, FactorsPanelsInBlocksAndPacksThem)
             EXPECT_FALSE(step.multipliers.subtract_product(0, 0, 1, a.data(), m, nullptr, m)) << "still held";
         EXPECT_EQ(info, 0);
         expect_factors(m, n, factors, ipiv, a);
+    }
+}
+
+// L U x has to be A x with its rows interchanged: for large matrices, a quicker check than the product L U.
+TYPED_TEST(Getrf, PacksTheMultipliersOfLargeMatrices)
+{
+    using T = TypeParam;
+    if (is_complex<T>) GTEST_SKIP() << "these aren't packed";
+    constexpr i64 n = lapack::getrf_packed_from;
+    const ThreadCap cap(8);
+    const auto a = random_values<T>(n * n), x = random_values<T>(n);
+    const auto add_column = [](std::vector<T>& sum, const std::vector<T>& matrix, i64 j, i64 first, i64 last,
+                               T factor) {
+        for (i64 i = first; i < last; ++i) sum[size_t(i)] += matrix[size_t(i + j * n)] * factor;
+    };
+    for (const bool packed : {false, true}) {
+        vok_core_test_pack_multipliers(packed);
+        auto lu = a;
+        std::vector<i64> ipiv(n);
+        i64 info = -1;
+        threaded::getrf(n, n, lu.data(), n, ipiv.data(), &info);
+        EXPECT_EQ(info, 0);
+        EXPECT_EQ(vok_core_test_pack_multipliers(-1) > 0, packed);
+
+        std::vector<T> expected(n), ux(n);
+        for (i64 j = 0; j < n; ++j) add_column(expected, a, j, 0, n, x[size_t(j)]);
+        for (i64 i = 0; i < n; ++i) std::swap(expected[size_t(i)], expected[size_t(ipiv[size_t(i)] - 1)]);
+        for (i64 j = 0; j < n; ++j) add_column(ux, lu, j, 0, j + 1, x[size_t(j)]);
+        std::vector<T> product = ux;
+        for (i64 j = 0; j < n; ++j) add_column(product, lu, j, j + 1, n, ux[size_t(j)]);
+        expect_near(product, expected, 100 * tolerance<T>(n));
     }
 }
 

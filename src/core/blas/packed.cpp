@@ -1,7 +1,12 @@
 // The kernels of the short, integer and packed products by their C names.
 #include "core/blas/packed.hpp"
 
+#include <atomic>
+#include <string_view>
+
 #include "core/testing.h"
+
+extern "C" const char* openblas_get_corename(void);
 
 using namespace vok;
 using namespace vok::core;
@@ -9,6 +14,15 @@ using namespace vok::core;
 namespace {
 
 i32 packed_version = 2;
+std::atomic<i32> packing_choice = -1;
+std::atomic<i64> packed_panels = 0;
+
+// Strips of two 64-byte vectors save a quarter of the time of kernels for AVX2, and lose as much to those for AVX-512.
+bool beats_plain_products()
+{
+    const std::string_view plain = openblas_get_corename();
+    return uses_wide_vectors() && (plain == "Haswell" || plain == "Zen");
+}
 
 bool is_a(const char* identifier) { return *identifier == 'A' || *identifier == 'a'; }
 
@@ -53,6 +67,20 @@ i32 vok_blas_get_fkernel_api_version(void) { return packed_version; }
 i32 vok_blas_get_e4m3kernel_api_version(void) { return packed_version; }
 i32 vok_blas_get_e5m2kernel_api_version(void) { return packed_version; }
 i32 vok_blas_get_ikernel_api_version(void) { return packed_version; }
+
+i64 vok_core_test_pack_multipliers(i32 choice)
+{
+    packing_choice = choice;
+    return packed_panels.exchange(0);
+}
+
+i32 vok_blas_packing_pays(void)
+{
+    const i32 choice = packing_choice.load(std::memory_order_relaxed);
+    const bool pays = choice < 0 ? beats_plain_products() : choice;
+    packed_panels.fetch_add(pays, std::memory_order_relaxed);
+    return pays;
+}
 
 void vok_blas_xgemv_bf16bf16f32(VOK_LIST(REFERENCES, VOK_GEMV_ARGUMENTS))
 {

@@ -22,10 +22,9 @@ public:
     // Holds nothing either without memory, or when the core has no kernels for T that beat the plain product.
     PackedMultipliers(i64 m, i64 k, const T* a, i64 lda) : k_(k)
     {
-        if (is_complex<T> || m < 1 || vok_blas_get_kernel_api_version() < 2) return;
+        if (is_complex<T> || m < 1 || vok_blas_get_kernel_api_version() < 2 || !vok_blas_packing_pays()) return;
         (sizeof(T) == sizeof(float) ? vok_blas_sgemm_initialize_kernel_info
                                     : vok_blas_dgemm_initialize_kernel_info)(&kernels_);
-        if (kernels_.height * i64(sizeof(T)) < least_strip_bytes) return;
         panel_ = Buffer<T>(ceil_div(m, kernels_.height) * kernels_.height * k);
         const vok_matrix_view source = view(a, m, k, lda);
         if (panel_) kernels_.pack_a(&one, &source, panel_.data());
@@ -53,8 +52,6 @@ public:
     }
 
 private:
-    // Measured: strips of two 64-byte vectors save a quarter of the time, narrower ones lose as much.
-    static constexpr i64 least_strip_bytes = 128;
     static constexpr T one = 1, minus_one = -1;
 
     static vok_matrix_view view(const T* first, i64 rows, i64 columns, i64 ld)
