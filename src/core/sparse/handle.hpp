@@ -362,26 +362,6 @@ template <class I> std::unique_ptr<Handle<I>> new_handle(uint32_t value_type, ui
     return filled ? std::move(handle) : nullptr;
 }
 
-// A handle that uses the arrays of another one's record, or null. What is prepared in it leaves no trace in the other.
-template <class I> std::unique_ptr<Handle<I>> borrow(const Handle<I>& handle, const FormatRecord<I>& from)
-{
-    auto borrower = new_handle<I>(handle.value_type, handle.format, from.rows, from.cols);
-    if (!borrower) return nullptr;
-    FormatRecord<I>& to = *borrower->matrix;
-    to.sorted = from.sorted;
-    to.nnz = from.nnz;
-    to.index_base = from.index_base;
-    to.block_size = from.block_size;
-    to.block_layout = from.block_layout;
-    to.owns_arrays = 0;
-    to.three_array = from.three_array;
-    to.rows_start = from.rows_start;
-    to.rows_end = from.rows_end;
-    to.col_indx = from.col_indx;
-    to.values = from.values;
-    return borrower;
-}
-
 // The lines of a compressed matrix, and how many places each has: rows and columns, or the reverse for CSC.
 struct Extent {
     i64 lines, width;

@@ -71,12 +71,12 @@ template <class T> i32 csr_ng_n_spmmd(auto rows, auto... rest)
 
 // Whether op(A) can be a factor, once the transpose that it needs has been made.
 template <class I>
-i32 prepare_factor(Handle<I>*& a, i32 operation, uint32_t value_type, std::unique_ptr<Handle<I>>& borrower)
+i32 prepare_factor(Handle<I>*& a, i32 operation, uint32_t value_type, std::unique_ptr<Handle<I>>& clone)
 {
     if (!a->matrix) return VOK_SPARSE_INTERNAL_ERROR;
     if (!a->matrix->values || a->value_type != value_type) return VOK_SPARSE_NOT_SUPPORTED;
     if (!has_arrays(*a->matrix, extent(*a->matrix, a->format).lines)) return VOK_SPARSE_NOT_INITIALISED;
-    const i32 status = prepare_operation(a, operation, borrower);
+    const i32 status = prepare_operation(a, operation, clone);
     return status == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
 }
 
@@ -95,9 +95,9 @@ i32 sp2md(i32 operation_a, Descr descr_a, Handle<I>* a, i32 operation_b, Descr d
     if (!is_plain(descr_a) || !is_plain(descr_b) || a->format != b->format || a->format == coo || a->format > bsr)
         return VOK_SPARSE_NOT_SUPPORTED;
     if (!b->matrix) return VOK_SPARSE_INTERNAL_ERROR;
-    std::unique_ptr<Handle<I>> borrower_a, borrower_b;
-    if (const i32 status = prepare_factor(a, operation_a, value_type_of<T>, borrower_a)) return status;
-    if (const i32 status = prepare_factor(b, operation_b, value_type_of<T>, borrower_b)) return status;
+    std::unique_ptr<Handle<I>> clone_a, clone_b;
+    if (const i32 status = prepare_factor(a, operation_a, value_type_of<T>, clone_a)) return status;
+    if (const i32 status = prepare_factor(b, operation_b, value_type_of<T>, clone_b)) return status;
     if (!has_classic_blocks(*a) || !has_classic_blocks(*b)) return VOK_SPARSE_NOT_SUPPORTED;
     const FormatRecord<I>&left = record_of(*a, operation_a), &right = record_of(*b, operation_b);
     if (left.cols != right.rows) return VOK_SPARSE_INVALID_VALUE;
@@ -133,8 +133,8 @@ template <class T, class I> i32 syrkd(i32 operation, Handle<I>* a, T alpha, T be
     if (a->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     const bool by_transpose = operation == VOK_SPARSE_NON_TRANSPOSE;
     const i32 needed = by_transpose ? VOK_SPARSE_CONJUGATE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE;
-    std::unique_ptr<Handle<I>> borrower;
-    if (const i32 status = prepare_factor(a, needed, value_type_of<T>, borrower)) return status;
+    std::unique_ptr<Handle<I>> clone;
+    if (const i32 status = prepare_factor(a, needed, value_type_of<T>, clone)) return status;
     const FormatRecord<I>& record = *a->matrix;
     const Dense<T> dense{c, layout != VOK_SPARSE_COLUMN_MAJOR, ldc};
     if (!by_transpose) return multiply_columns(record, alpha, beta, dense);
@@ -150,8 +150,8 @@ i32 syprd(i32 operation, Handle<I>* a, const T* b, i32 layout_b, I ldb, T alpha,
     if (!is_operation(operation) || ldb < 0 || ldc < 0) return VOK_SPARSE_INVALID_VALUE;
     if (layout_b != layout_c || a->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     if (operation == VOK_SPARSE_TRANSPOSE) operation = VOK_SPARSE_CONJUGATE_TRANSPOSE;
-    std::unique_ptr<Handle<I>> borrower;
-    if (const i32 status = prepare_factor(a, operation, value_type_of<T>, borrower)) return status;
+    std::unique_ptr<Handle<I>> clone;
+    if (const i32 status = prepare_factor(a, operation, value_type_of<T>, clone)) return status;
     const FormatRecord<I>& m = record_of(*a, operation);
     if (m.rows == 0) return VOK_SPARSE_SUCCESS;
     if (ldb < m.cols || ldc < m.rows) return VOK_SPARSE_INVALID_VALUE;

@@ -3,6 +3,7 @@
 
 #include "core/sparse/arithmetic/operands.hpp"
 #include "core/sparse/record_views.hpp"
+#include "core/sparse/relabel.hpp"
 #include "layer/sparse/exported.hpp"
 
 namespace vok::sparse {
@@ -20,15 +21,15 @@ template <class T, class I> Operand<T, I> operand_of(const FormatRecord<I>& reco
             {values_of<T>(record, conjugated), record.block_size, record.block_layout == column_major}};
 }
 
-// Has the handle ready for an operation. A transpose that nobody has prepared is made in a `borrower`, which takes the
+// Has the handle ready for an operation. A transpose that nobody has prepared is made in a `clone`, which takes the
 // handle's place for this call: by the next one, the caller's values may be others.
-template <class I> i32 prepare_operation(Handle<I>*& handle, i32 operation, std::unique_ptr<Handle<I>>& borrower)
+template <class I> i32 prepare_operation(Handle<I>*& handle, i32 operation, std::unique_ptr<Handle<I>>& clone)
 {
     if (operation == VOK_SPARSE_NON_TRANSPOSE) return VOK_SPARSE_SUCCESS;
     if (!handle->transpose) {
-        borrower = borrow(*handle, *handle->matrix);
-        if (!borrower) return VOK_SPARSE_NO_MEMORY;
-        handle = borrower.get();
+        clone = shallow_clone(*handle);
+        if (!clone) return VOK_SPARSE_NO_MEMORY;
+        handle = clone.get();
     }
     return exported::transposeMatrix(handle, operation);
 }

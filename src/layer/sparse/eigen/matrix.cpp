@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "common/instances.hpp"
-#include "core/sparse/handle.hpp"
+#include "core/sparse/relabel.hpp"
 #include "layer/sparse/arithmetic/exported.hpp"
 
 namespace vok::sparse::eigen {
@@ -155,7 +155,7 @@ private:
 // By a handle of our own: what the caller's has prepared may be of former values, and what we prepare isn't for later.
 template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* handle, Descr descr)
 {
-    Owned<I> own = borrow(*handle, handle->as_given());
+    Owned<I> own = shallow_clone(*handle, true);
     if (!own) throw std::bad_alloc();
     Handle<I>* const view = own.get();
     return std::make_unique<HandleMatrix<T, I>>(view, descr, std::move(own));
