@@ -23,7 +23,7 @@ struct Plan {
 
 template <class T> Plan plan_for(const Operator<T>& op)
 {
-    return op.is_gram()     ? Plan{0.0005, 10, 50, 512, 512}
+    return op.is_gram()     ? Plan{0.0005, 10, 50, 1024, 1024}
            : op.is_pencil() ? Plan{0.025, 10, 100, 128, 512}
                             : Plan{0.05, 3, 100, 1024, 1024};
 }
