@@ -121,11 +121,11 @@ private:
         return above;
     }
 
-    // Jackson's factors. Without them a crowd of eigenvalues makes the series swing all over the spectrum.
+    // Lanczos's factors. Without them a crowd of eigenvalues makes the series swing all over the spectrum.
     static double damping(size_t k, size_t terms)
     {
-        const double step = std::numbers::pi / double(terms + 1), angle = double(k) * step;
-        return (double(terms + 1 - k) * std::cos(angle) + std::sin(angle) / std::tan(step)) / double(terms + 1);
+        const double angle = std::numbers::pi * double(k) / double(terms);
+        return std::sin(angle) / angle;
     }
 
     Mapping mapping_;

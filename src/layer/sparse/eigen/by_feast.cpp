@@ -178,6 +178,7 @@ template <class T> Pairs<T> with_polynomial(Operator<T>& op, const Request& requ
         }
     };
     Pairs<T> pairs = widen_until_found(search, request.count, [&](Interval<T> interval) {
+        if (interval.high <= 0) return Pairs<T>{};  // no square is below 0
         // The bounds of the spectrum are estimates, so the wanted end stays open.
         if (request.largest)
             interval.high += spectrum.high - spectrum.low;

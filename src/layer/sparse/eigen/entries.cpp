@@ -18,8 +18,6 @@ template <class T> constexpr i64 usual_digits = std::is_same_v<T, float> ? 5 : 1
 constexpr double most_negative_square = 0.001;
 // Residuals of null vectors, in epsilons of the norm.
 constexpr double noise = 100;
-// An image with a larger share of rounding errors isn't worth keeping.
-constexpr double most_noise = 0.3;
 
 // Whether the letter is the first of the two; it must be one of them.
 bool is_first(const char* letter, char first, char second)
@@ -99,18 +97,15 @@ template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
     return request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
 }
 
-// How much of the unit vector u, the image of the singular vector v, is rounding errors: whatever it has of other
+// |A^T u - value v| for the unit vector u, the image of the singular vector v: whatever rounding gave u of other
 // singular vectors comes back beside v.
-template <class T> double noise_in(const Array<T>& u, const Array<T>& v, T value, const Matrix<T>& a, i32 operation)
+template <class T> T defect_of(const Array<T>& u, const Array<T>& v, T value, const Matrix<T>& a, i32 operation)
 {
-    const bool stored = operation == VOK_SPARSE_NON_TRANSPOSE;
-    Array<T> back(v.size()), again(u.size());
-    a.multiply(stored ? VOK_SPARSE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE, u.data(), back.data());
+    Array<T> back(v.size());
+    a.multiply(operation == VOK_SPARSE_TRANSPOSE ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE, u.data(),
+               back.data());
     for (size_t i = 0; i < v.size(); ++i) back[i] -= value * v[i];
-    const double beside = length_of(back.data(), i64(back.size()));
-    normalize(back.data(), i64(back.size()));
-    a.multiply(operation, back.data(), again.data());
-    return beside > 0 ? beside / length_of(again.data(), i64(again.size())) : 0;
+    return length_of(back.data(), i64(back.size()));
 }
 
 // Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. Where only noise
@@ -124,6 +119,8 @@ template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Requ
     // The largest value comes first, because it has the most accurate image.
     Array<T> images(size_t(longer * count)), image(static_cast<size_t>(longer)), vector(static_cast<size_t>(shorter));
     Array<T*> lost;
+    const double zero = noise * epsilon<T> * pairs.norm;
+    const T attainable = std::sqrt(T(zero)) / op.scale;  // by a vector that the larger Gram operator takes to 0
     for (i64 i = 0; i < count; ++i) {
         std::copy_n(pairs.vectors.data() + i * shorter, shorter, vector.data());
         a.multiply(operation, vector.data(), image.data());
@@ -131,10 +128,9 @@ template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Requ
         normalize(image.data(), longer);
         T* const place = images.data() + (count - 1 - i) * longer;
         std::ranges::copy(image, place);
-        if (!(value > 0 && noise_in(image, vector, value, a, operation) < most_noise)) lost.push_back(place);
+        if (!(value > 0 && defect_of(image, vector, value, a, operation) <= attainable)) lost.push_back(place);
     }
     if (!lost.empty() && request.limit > 0) {
-        const double zero = noise * epsilon<T> * pairs.norm;
         request.count = i64(lost.size());
         request.by_krylov = request.absolute = true;
         request.true_residuals = false;

@@ -18,14 +18,14 @@ constexpr int most_enclosures = 10;
 struct Plan {
     double margin;   // of the enclosure, on each side
     i64 spare_part;  // of the wanted count, to aim beyond it
-    i64 probes, first_terms, most_terms;
+    i64 probes, terms;
 };
 
 template <class T> Plan plan_for(const Operator<T>& op)
 {
-    return op.is_gram()     ? Plan{0.0005, 10, 50, 512, 512}
-           : op.is_pencil() ? Plan{0.025, 10, 100, 128, 512}
-                            : Plan{0.05, 3, 100, 1024, 1024};
+    return op.is_gram()     ? Plan{0.0005, 10, 50, 768}
+           : op.is_pencil() ? Plan{0.025, 10, 100, 128}
+                            : Plan{0.05, 3, 100, 1024};
 }
 
 // So many vectors more cost less than a factorization.
@@ -81,14 +81,8 @@ IntervalSearch<T>::IntervalSearch(Operator<T>& op, bool largest, i64 wanted)
 {
     enclose();
     outer_end_ = wanted_end();
-    const Plan plan = plan_for(op);
-    for (i64 terms = plan.first_terms; terms <= plan.most_terms; terms *= 2) {
-        extend_series(terms);
-        place_inner_end();
-        if (count_ >= wanted_ && !is_crowded(count_, wanted_)) break;
-    }
-    recurrence_.reset();
-    probes_ = Array<T>();
+    estimate_counts();
+    place_inner_end();
     if (!op.is_gram()) adjust_by_counts();
 }
 
@@ -153,23 +147,22 @@ template <class T> void IntervalSearch<T>::enclose()
     }
 }
 
-template <class T> void IntervalSearch<T>::extend_series(i64 terms)
+template <class T> void IntervalSearch<T>::estimate_counts()
 {
-    const i64 probes = plan_for(op_).probes;
+    const Plan plan = plan_for(op_);
+    const i64 size = op_.order() * plan.probes;
+    Array<T> probes(static_cast<size_t>(size));
+    Random::normal().fill(probes.data(), size);
     const auto overlap = [&](Slice places, const T* term) {
-        return core::dot(places.size, probes_.data() + places.first, 1, term, 1) / double(probes);
+        return core::dot(places.size, probes.data() + places.first, 1, term, 1) / double(plan.probes);
     };
-    if (moments_.empty()) {
-        const i64 size = op_.order() * probes;
-        probes_.resize(size_t(size));
-        Random::normal().fill(probes_.data(), size);
-        recurrence_.emplace(op_, mapping_, probes).start(probes_.data());
-        moments_.push_back(Strips(size, 1).reduce([&](Slice s) { return overlap(s, probes_.data() + s.first); }));
-    }
-    while (i64(moments_.size()) < terms) moments_.push_back(recurrence_->advance(overlap));
+    Chebyshev<T> recurrence(op_, mapping_, plan.probes);
+    recurrence.start(probes.data());
+    Array<double> moments{Strips(size, 1).reduce([&](Slice s) { return overlap(s, probes.data() + s.first); })};
+    while (i64(moments.size()) < plan.terms) moments.push_back(recurrence.advance(overlap));
 
-    series_.emplace(mapping_, largest_, moments_);
-    table_.assign(4 * moments_.size(), 0.0);
+    series_.emplace(mapping_, largest_, moments);
+    table_.assign(4 * moments.size(), 0.0);
     std::ranges::copy(series_->coefficients(), table_.begin());
     transform(table_, largest_);
 }
@@ -177,7 +170,7 @@ template <class T> void IntervalSearch<T>::extend_series(i64 terms)
 template <class T> void IntervalSearch<T>::place_inner_end()
 {
     // The series swings about the count: the last cell that begins below the target is the safe one.
-    i64 cell = i64(moments_.size()) - 1;
+    i64 cell = i64(table_.size()) / 4 - 1;
     while (cell > 0 && !(table_[size_t(cell)].real() < double(target_))) --cell;
     const T far_end = largest_ ? enclosure_.low : enclosure_.high;
     inner_end_ = target_ == op_.order() ? far_end : T(series_->locate(cell, target_));

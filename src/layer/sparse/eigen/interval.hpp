@@ -29,7 +29,7 @@ public:
 
 private:
     void enclose();
-    void extend_series(i64 terms);
+    void estimate_counts();
     void place_inner_end();
     void adjust_by_counts();
     i64 beyond(T point) const;
@@ -47,10 +47,6 @@ private:
     Mapping mapping_{};
     T outer_end_ = 0, inner_end_ = 0;
 
-    // Moments go on from where they stopped.
-    Array<T> probes_;
-    std::optional<Chebyshev<T>> recurrence_;
-    Array<double> moments_;
     std::optional<core::sparse::CountSeries> series_;
     Array<std::complex<double>> table_;
 };
