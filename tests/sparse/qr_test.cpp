@@ -337,6 +337,28 @@ TEST(SparseQrSteps, NewValuesAndHintsUseTheOldAnalysis)
     p.expect_least_squares();
 }
 
+// The handle then has a sorted copy of the caller's arrays.
+TEST(SparseQrSteps, APreparedHandleIsReadAsTheCallerHasIt)
+{
+    Problem<D> p(scattered(60, 60, 3));
+    ASSERT_EQ(p.all_steps(), 0);
+    std::vector<double> halves = p.solution();
+    for (double& value : halves) value /= 2;
+    const vok_sparse_descr lower{VOK_SPARSE_TRIANGULAR, VOK_SPARSE_LOWER, VOK_SPARSE_NON_UNIT};
+    ASSERT_EQ(vok_sparse_set_trsv_hint_i4(p.handle, plain, lower, 100), 0);
+    ASSERT_EQ(vok_sparse_optimize_i4(p.handle), 0);
+    std::vector<double> doubled = p.values;
+    for (double& value : doubled) value *= 2;
+
+    ASSERT_EQ(p.all_steps(), 0);
+    ASSERT_EQ(D::factorize(p.handle, doubled.data()), 0);
+    ASSERT_EQ(p.solve(), 0);
+    expect_near(p.solution(), halves, 1e-13);
+    p.values = doubled;
+    ASSERT_EQ(p.all_steps(), 0);
+    expect_near(p.solution(), halves, 1e-13);
+}
+
 TEST(SparseQrSteps, ThreadsShareAFactor)
 {
     Problem<D> p(gradient(40, 0.5));

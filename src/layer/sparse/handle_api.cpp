@@ -35,7 +35,9 @@ template <class I> i32 copy_sparse_matrix(Handle<I>* matrix)
     if (!matrix->matrix->owns_arrays || !matrix->matrix->three_array)
         status = for_value_type(matrix->value_type, VOK_SPARSE_NOT_SUPPORTED,
                                 [&]<class T> { return own_arrays<T>(*matrix); });
-    if (status == VOK_SPARSE_SUCCESS) matrix->original.reset();  // which the caller may free from now on
+    if (status != VOK_SPARSE_SUCCESS || !matrix->original) return status;
+    delete std::exchange(matrix->qr_data, nullptr);  // it has analysed the caller's arrays,
+    matrix->original.reset();                        // which may be freed from now on
     return status;
 }
 
