@@ -3,16 +3,18 @@
 #   make demo    what the library is for, in one table
 #   make test    all tests
 #   make bench   speed against one thread and against the machine's limits
+#   make install PREFIX=DIR   the libraries and their headers
 #   make build   only builds; `make sanitize` runs the tests under the sanitizers
 
 PRESET = release
 BUILD = build/$(PRESET)
 JOBS := $(shell nproc)
+PREFIX = /usr/local
 
-.PHONY: demo test bench build sanitize configured packages clean
+.PHONY: demo test bench install build sanitize configured packages clean
 
 demo: configured
-	@cmake --build $(BUILD) -j $(JOBS) --target demo
+	@cmake --build $(BUILD) -j $(JOBS) --target examples
 	@$(BUILD)/examples/demo
 
 test: build
@@ -20,6 +22,10 @@ test: build
 
 bench: build
 	@for program in $(BUILD)/bench/*_bench; do $$program || exit; done
+
+install: configured
+	@cmake --build $(BUILD) -j $(JOBS) --target libraries
+	@cmake --install $(BUILD) --prefix $(abspath $(PREFIX))
 
 sanitize:
 	@$(MAKE) --no-print-directory test PRESET=sanitize

@@ -35,9 +35,10 @@ int main(int argc, char** argv)
 
     void* state[64] = {};
     int iparm[64] = {};
-    iparm[34] = 1;  // indices from 0
-    iparm[39] = 2;  // each rank has some rows of the matrix, b and x:
-    iparm[40] = first + 1, iparm[41] = end;
+    iparm[VOK_PDS_ZERO_BASED] = 1;
+    iparm[VOK_PDS_LAYOUT] = 2;  // each rank has some rows of the matrix, b and x:
+    iparm[VOK_PDS_FIRST_OWN_ROW] = first + 1;
+    iparm[VOK_PDS_LAST_OWN_ROW] = end;
     const auto run = [&](int phase) {
         const int one = 1, silent = 0, type = VOK_PDS_REAL_DEFINITE, comm = MPI_Comm_c2f(MPI_COMM_WORLD);
         int error = 0;

@@ -6,6 +6,8 @@
 #include <vok/solver.h>
 
 #include <algorithm>
+#include <cctype>
+#include <cmath>
 #include <complex>
 #include <cstdio>
 #include <fstream>
@@ -26,6 +28,8 @@ struct Entry {
 struct Matrix {
     int type = 0, n = 0;
     std::vector<Entry> entries;
+
+    bool is_triangle() const { return type != VOK_PDS_REAL_GENERAL && type != VOK_PDS_COMPLEX_GENERAL; }
 };
 
 Matrix grid(int side)
@@ -46,11 +50,13 @@ Entry mirrored(const Entry& entry, int type)
 }
 
 // Its order is 0 if the file isn't such a matrix.
-Matrix read(const char* path)
+Matrix read(std::istream& file)
 {
-    std::ifstream file(path);
     std::string banner, object, form, field, symmetry, line;
     file >> banner >> object >> form >> field >> symmetry;
+    // The words of the banner may have capitals.
+    for (std::string* const word : {&form, &field, &symmetry})
+        for (char& letter : *word) letter = char(std::tolower(static_cast<unsigned char>(letter)));
     while (std::getline(file, line) && (line.empty() || line[0] == '%' || line[0] == '\r')) {
     }
     int rows = 0, columns = 0;
@@ -69,7 +75,7 @@ Matrix read(const char* path)
         if (complex) file >> im;
         if (!file || std::min(row, column) < 1 || std::max(row, column) > rows) return {};
         const Entry entry{row, column, {re, im}};
-        a.entries.push_back(a.type % 2 == 0 && row > column ? mirrored(entry, a.type) : entry);
+        a.entries.push_back(a.is_triangle() && row > column ? mirrored(entry, a.type) : entry);
         if (symmetry == "skew-symmetric") a.entries.push_back({column, row, -entry.value});
     }
     return a;
@@ -80,7 +86,7 @@ std::vector<Complex> times(const Matrix& a, const std::vector<Complex>& x)
     std::vector<Complex> y(x.size());
     for (const Entry& entry : a.entries) {
         y[entry.row - 1] += entry.value * x[entry.column - 1];
-        if (a.type % 2 == 0 && entry.row != entry.column)
+        if (a.is_triangle() && entry.row != entry.column)
             y[entry.column - 1] += mirrored(entry, a.type).value * x[entry.row - 1];
     }
     return y;
@@ -120,7 +126,9 @@ template <class T> int solve(Matrix a, const std::vector<Complex>& right_side, s
     const int error = run(13);  // analyse, factor and solve
     run(VOK_PDS_RELEASE);
     solution.assign(x.begin(), x.end());
-    if (iparm[13] > 0) std::printf("%d small pivots replaced, %d steps of refinement\n", iparm[13], iparm[6]);
+    if (iparm[VOK_PDS_REPLACED_PIVOTS] > 0)
+        std::printf("%d small pivots replaced, %d steps of refinement\n", iparm[VOK_PDS_REPLACED_PIVOTS],
+                    iparm[VOK_PDS_STEPS_TAKEN]);
     return error;
 }
 
@@ -128,8 +136,13 @@ template <class T> int solve(Matrix a, const std::vector<Complex>& right_side, s
 
 int main(int argc, char** argv)
 {
-    const Matrix a = argc > 1 ? read(argv[1]) : grid(300);
-    if (a.n == 0) return std::fprintf(stderr, "%s is no square Matrix Market file with values\n", argv[1]), 1;
+    Matrix a = grid(300);
+    if (argc > 1) {
+        std::ifstream file(argv[1]);
+        if (!file) return std::fprintf(stderr, "can't read %s\n", argv[1]), 1;
+        a = read(file);
+        if (a.n == 0) return std::fprintf(stderr, "%s is no square Matrix Market file with values\n", argv[1]), 1;
+    }
 
     const std::vector<Complex> b = times(a, std::vector<Complex>(a.n, 1));
     std::vector<Complex> x;
@@ -141,6 +154,7 @@ int main(int argc, char** argv)
     const std::vector<Complex> image = times(a, x);
     double residual = 0, size = 0;
     for (int i = 0; i < a.n; ++i) residual += std::norm(image[i] - b[i]), size += std::norm(b[i]);
-    std::printf("%d rows, %zu entries, type %d: |A x - b| / |b| = %.1e\n", a.n, a.entries.size(), a.type,
-                std::sqrt(size > 0 ? residual / size : residual));
+    const double relative = std::sqrt(size > 0 ? residual / size : residual);
+    std::printf("%d rows, %zu entries, type %d: |A x - b| / |b| = %.1e\n", a.n, a.entries.size(), a.type, relative);
+    return std::isfinite(relative) ? 0 : 1;
 }

@@ -76,7 +76,7 @@ void improve(Result& best, i32 path, i32 ranks)
 {
     setenv("PROGRAM", std::filesystem::read_symlink("/proc/self/exe").c_str(), true);
     const std::string command =
-        VOK_MPIEXEC " -n " + std::to_string(ranks) + " \"$PROGRAM\" --rank " + std::to_string(path);
+        "mpiexec.mpich -n " + std::to_string(ranks) + " \"$PROGRAM\" --rank " + std::to_string(path);
     FILE* const output = popen(command.c_str(), "r");
     if (Result next;
         std::fscanf(output, "%lg %lg %lg %lg", &next.factor, &next.solve, &next.bytes, &next.peak_bytes) == 4)

@@ -1,6 +1,6 @@
-// Products issued from a program's own parallel code, against the core's kernel called the same way. A
-// ratio near 1 means that the two levels of threads don't get in each other's way; few products in a
-// large machine should do better than that.
+// Calls issued from a program's own parallel code. Products stand against the core's kernel called the same way: a
+// ratio near 1 means that the two levels of threads don't get in each other's way; few products in a large machine
+// should do better than that. Long calls that overlap stand against the same calls in turn.
 #include <vok/core_blas.h>
 
 #include <oneapi/tbb/enumerable_thread_specific.h>
@@ -103,6 +103,70 @@ void wide_qr_inside_parallel_loop(benchmark::State& state)
         state, "to_plenty", [&] { run(i64(recommended)); }, [&] { run(plenty); });
 }
 
+// What one call works on. It overwrites b.
+struct Operands {
+    explicit Operands(i64 n) : n(n)
+    {
+        for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))] = double(n);
+    }
+
+    i64 n;
+    std::vector<double> a = test::random_values<double>(n * n), b = a, tau = std::vector<double>(size_t(n)),
+                        work = std::vector<double>(size_t(64 * n));
+    std::vector<i64> pivots = std::vector<i64>(size_t(n));
+    i64 info = 0;
+};
+
+using Call = void (*)(Operands&);
+
+void gemm(Operands& o)
+{
+    threaded::gemm('N', 'N', o.n, o.n, o.n, 1.0, o.a.data(), o.n, o.a.data(), o.n, 0.0, o.b.data(), o.n);
+}
+void syrk(Operands& o) { threaded::syrk('L', 'N', o.n, o.n, 1.0, o.a.data(), o.n, 0.0, o.b.data(), o.n); }
+void trsm(Operands& o) { threaded::trsm('L', 'L', 'N', 'N', o.n, o.n, 1.0, o.a.data(), o.n, o.b.data(), o.n); }
+void getrf(Operands& o) { threaded::getrf(o.n, o.n, o.b.data(), o.n, o.pivots.data(), &o.info); }
+void potrf(Operands& o) { threaded::potrf('L', o.n, o.b.data(), o.n, &o.info); }
+void geqrf(Operands& o)
+{
+    threaded::geqrf(o.n, o.n, o.b.data(), o.n, o.tau.data(), o.work.data(), i64(o.work.size()), &o.info);
+}
+
+// Calls that overlap, against the same calls one after the other, of which each has the machine to itself. Below 1,
+// cores were idle while a call could have used them.
+template <class Overlapping, class InTurn>
+void overlap(benchmark::State& state, std::vector<Operands>& all, const Overlapping& overlapping, const InTurn& in_turn)
+{
+    compare(state, "to_turns", overlapping, in_turn, [&](int) {
+        for (Operands& o : all) o.b = o.a;
+    });
+}
+
+// The long call begins while the short one runs.
+void beside_a_short_call(benchmark::State& state, Call call)
+{
+    std::vector<Operands> both{Operands(2800), Operands(900)};
+    overlap(
+        state, both,
+        [&] {
+            const std::jthread other([&] { gemm(both[1]); });
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            call(both[0]);
+        },
+        [&] {
+            gemm(both[1]);
+            call(both[0]);
+        });
+}
+
+void fewer_than_cores_in_parallel_loop(benchmark::State& state, Call call)
+{
+    std::vector<Operands> three(3, Operands(2800));
+    overlap(
+        state, three, [&] { tbb::parallel_for(size_t(0), three.size(), [&](size_t i) { call(three[i]); }); },
+        [&] { std::ranges::for_each(three, call); });
+}
+
 void cases(benchmark::internal::Benchmark* b)
 {
     b->Args({100, 2000})->Args({200, 800})->Args({500, 80})->Args({1000, 16})->Args({1000, 4});
@@ -112,6 +176,16 @@ void cases(benchmark::internal::Benchmark* b)
 BENCHMARK(inside_parallel_loop)->Apply(cases);
 BENCHMARK(from_application_threads)->Apply(cases);
 BENCHMARK(wide_qr_inside_parallel_loop)->Args({100, 3000})->Args({300, 3000})->Apply(settings);
+
+#define OVERLAPPING(call)                                                \
+    BENCHMARK_CAPTURE(beside_a_short_call, call, call)->Apply(settings); \
+    BENCHMARK_CAPTURE(fewer_than_cores_in_parallel_loop, call, call)->Apply(settings);
+OVERLAPPING(gemm)
+OVERLAPPING(syrk)
+OVERLAPPING(trsm)
+OVERLAPPING(getrf)
+OVERLAPPING(potrf)
+OVERLAPPING(geqrf)
 
 }  // namespace
 }  // namespace vok::bench

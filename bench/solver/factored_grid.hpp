@@ -49,7 +49,7 @@ public:
     {
         const i32 one = 1, silent = 0;
         i32 iparm[64] = {}, error;
-        iparm[solver::parameter::out_of_core] = on_disk_;
+        iparm[VOK_PDS_OUT_OF_CORE] = on_disk_;
         vok_pds_lp64_vavoviv(state_, &one, &one, &a_.type, &phase, &a_.n, a_.values.data(), a_.starts.data(),
                              a_.columns.data(), nullptr, &nrhs, iparm, &silent, b, x, &error);
         if (error) std::abort();
@@ -63,7 +63,7 @@ public:
         const i32 one = 1, silent = 0;
         const double threshold = 0;
         i32 iparm[64] = {}, error;
-        iparm[solver::parameter::changed_rows] = changed_rows != nullptr;
+        iparm[VOK_PDS_CHANGED_ROWS] = changed_rows != nullptr;
         vok_pds_lp64_pds_sym_pos_fct_slv_real(&one, &phase, iparm, a_.starts.data(), a_.columns.data(),
                                               a_.values.data(), &threshold, changed_rows, x, b, state_, &silent,
                                               &error);

@@ -7,29 +7,37 @@
  *
  * The program starts MPI, with MPI_THREAD_FUNNELED at least, and calls from the thread that did. The library reaches
  * MPI through libvok_mpi.so, which lies beside it and is built for MPICH; without it there is a message and error -1.
+ * If MPI runs out of communicators, the error is -2 where comm has MPI_ERRORS_RETURN; else MPI ends the program.
  *
- * All ranks make each call, phase -1 too, with the same scalars and the same iparm, but for [40] and [41]; a difference
- * that would matter is error -1. They all get the same error and the same results in iparm. Arrays that are empty, or
- * another rank's, may be null. Each rank factors and substitutes on one thread, so start as many as there are cores;
- * the analysis and the residuals of a refinement also use threads. Rank 0 prints and asks whether to stop.
+ * All ranks make each call, phase -1 too, with the same scalars and the same iparm, but for VOK_PDS_FIRST_OWN_ROW and
+ * VOK_PDS_LAST_OWN_ROW; a difference that would matter is error -1. They all get the same error and the same results in
+ * iparm. Arrays that are empty, or another rank's, may be null. Each rank factors and substitutes on one thread, so
+ * start as many as there are cores; the analysis and the residuals of a refinement also use threads. Rank 0 prints and
+ * asks whether to stop.
  *
- *   iparm[39], fixed by the analysis    the matrix and b    x
- *   0                                   on rank 0           on rank 0
- *   1                                   own rows            on rank 0
- *   2                                   own rows            own rows
- *   3                                   own rows            whole, on all ranks
+ *   VOK_PDS_LAYOUT, fixed by the analysis    the matrix and b    x
+ *   0                                        on rank 0           on rank 0
+ *   1                                        own rows            on rank 0
+ *   2                                        own rows            own rows
+ *   3                                        own rows            whole, on all ranks
  *
- * Own rows are iparm[40] to iparm[41], always from 1; a rank without rows sets [41] = [40] - 1. ia covers these rows
- * and starts at the base, n and ja are those of the whole matrix, and the columns of b and x have just these rows.
- * Ranges come in any order. Where they overlap, the matrix and b are summed; a row that no rank has is error -1.
+ * Own rows are VOK_PDS_FIRST_OWN_ROW to VOK_PDS_LAST_OWN_ROW, always from 1; a rank without rows sets the last to one
+ * less than the first. ia covers these rows and starts at the base, n and ja are those of the whole matrix, and the
+ * columns of b and x have just these rows. Ranges come in any order. Where they overlap, the matrix and b are summed; a
+ * row that no rank has is error -1.
  *
- * perm and the Schur complement are those of rank 0. iparm[5] needs layout 0 or 2; iparm[30] and the phases 331 to 333
- * need layout 0. iparm[38] and the sign of iparm[7] are ignored.
+ * perm and the Schur complement are those of rank 0; VOK_PDS_SCHUR = 3 and 4 are refused. VOK_PDS_SOLUTION_OVER_B needs
+ * layout 0 or 2; VOK_PDS_PARTIAL_SOLVE and the phases 331 to 333 need layout 0. VOK_PDS_CHANGED_ROWS and the sign of
+ * VOK_PDS_MOST_STEPS are ignored.
  *
- * Rank 0 collects the matrix and analyses it, unless iparm[30], [35] or [59] is set, or iparm[1] is 5 while iparm[0]
- * isn't 0. Then the analysis is spread over the ranks too, and there is neither scaling nor matching: with a weak
- * diagonal, pivots are replaced, and iparm[13] and iparm[25] tell whether the solution can be trusted. Phase 11 still
- * needs and checks the values if iparm[10] or [12] asks for scaling or matching, as their defaults may. */
+ * Rank 0 collects the matrix and analyses it, unless VOK_PDS_PARTIAL_SOLVE, VOK_PDS_SCHUR or VOK_PDS_OUT_OF_CORE is
+ * set, or VOK_PDS_ORDERING is 5 while VOK_PDS_PARAMETERS_GIVEN isn't 0. Then the analysis is spread over the ranks too.
+ * It reads no values, and there is neither scaling nor matching: with a weak diagonal, pivots are replaced.
+ *
+ * A solve that refines is judged as in <vok/solver.h>, on all ranks alike: with error VOK_PDS_SINGULAR and
+ * VOK_PDS_FAILING_ROW = 0, the best solution found is handed out as the layout says, and the factor stays. So after a
+ * spread analysis, more systems end with that error. Schur complements, partial solves, single steps and solves without
+ * refinement aren't judged: check VOK_PDS_REPLACED_PIVOTS, and VOK_PDS_BACKWARD_ERROR where there is one. */
 #ifndef VOK_CLUSTER_SOLVER_H
 #define VOK_CLUSTER_SOLVER_H
 

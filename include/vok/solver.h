@@ -33,52 +33,34 @@
  *                  each is the b of the next.
  *   -1             frees all and zeroes pt; it reads nothing else and is always allowed.
  *
- * iparm has 64 entries, counted from 0 here. With iparm[0] = 0, those that have a default take it, whatever they hold;
- * all others always count. Only those marked "out" are written, unlisted ones are ignored, and those marked A are
- * fixed by the analysis.
+ * iparm has 64 entries, whose names and meanings stand below. With iparm[VOK_PDS_PARAMETERS_GIVEN] = 0, those that have
+ * a default take it, whatever they hold; all others always count. Only those marked "out" are written, entries without
+ * a name are ignored, and those marked A are fixed by the analysis.
  *
- *    1     the ordering: any value means nested dissection.
- *    4     must be 0.
- *    5     not 0: the solution is written over b, and x is work space. Else b is only read.
- *    6     out: the steps of refinement.
- *    7     the most steps of refinement; if negative, with residuals in higher precision. Default: 10 if pivots were
- *          replaced, else 0.
- *    8     k > 0: refinement stops at a backward error of 10^-k. Default: 0.
- *    9     k: pivots up to 10^-k times the largest scaled entry are replaced, but not for types 2 and 4. Default, also
- *          for 0: 13, in single precision 6.
- *   10 A   1: scaling, 0: none. Default: 1, but 0 for types 2 and 4.
- *   11     0 solves with A, 1 with its conjugate transpose, 2 with its transpose.
- *   12 A   1: a matching moves large entries to the diagonal, or pairs rows for 2x2 pivots (types -2, -4, 6).
- *          Default as for 10. With marked rows or whole blocks there is neither scaling nor matching.
- *   13     out: the pivots that were replaced. If there are any, the solution may be poor even for a regular matrix:
- *          25 tells, and a smaller k in 9 may help.
- *   20 A   types -2, -4, 6: 0 or 2 allow only 1x1 pivots, all else Bunch-Kaufman's. Default: 1.
- *   21, 22 out, for types 2, -2, 4, -4: the positive and the negative pivots. Replaced ones count as neither.
- *   23     out, with error -4: the failing row, from 1; 0 if it is unknown.
- *   25     if negative, out of phase 33: max |r| / (|A| |x| + |b|), as the bits of a float.
- *   26, 42 have no visible effect; the input is always checked.
- *   27 A   1: a, b and x have single precision; 0: double.
- *   30     1 to 3: a partial solve.
- *   34 A   1: ia and ja count from 0; else from 1.
- *   35 A   1 or 2: a Schur complement.
- *   36 A   k >= 2: entries are whole k x k blocks, by columns, or by rows if iparm[34] = 1, and n counts block rows;
- *          not with 30, 35 or 38. -p: a hint to group neighbouring rows that are p per cent alike.
- *   38     1: changed rows; not with 30 or 35.
- *   59 A   not 0: the factor lies in unlinked files in $TMPDIR, or else in /tmp.
+ * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with 0
+ * in VOK_PDS_FAILING_ROW, if the backward error of a column stays above 1e-7, or 3e-3 in single precision, and above the
+ * VOK_PDS_TOLERANCE asked for. x (or b, if the solution goes there) then holds the best solution found, the out entries
+ * are written, and the factor stays. A column of b that isn't finite is not judged. A matrix whose diagonal cancels, such
+ * as a Laplacian minus a shift, may end so although it is regular. Whoever wants the solution unjudged sets
+ * VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS and
+ * VOK_PDS_BACKWARD_ERROR.
  *
- * Marked rows. If iparm[30] or iparm[35] is not 0, the analysis reads n entries of perm: 1 marks a row, 0 doesn't.
- * At least one is marked. Below, index 2 stands for the m marked rows and 1 for the others.
+ * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a row,
+ * 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and 1 for
+ * the others. Neither partial solves nor Schur complements are judged: check VOK_PDS_REPLACED_PIVOTS.
  *
- *   Partial solves are unrefined. With iparm[30] = 1 or 2, the unmarked rows of b count as 0 and are not read; with 1
- *   or 3, only the marked rows of the solution are written. Each solve may choose from 0 to 3.
+ *   Partial solves are unrefined. With 1 or 2, the unmarked rows of b count as 0 and are not read; with 1 or 3, only the
+ *   marked rows of the solution are written. Each solve may choose from 0 to 3.
  *
- *   With iparm[35], phases 12 and 22 write S = A22 - A21 inv(A11) A12 to x: m x m by rows, both triangles, the marked
- *   rows ascending; 13 and 23 are refused. 1 allows no solve. 2 also factors S: 33 works, 331 leaves
- *   b2 - A21 inv(A11) b1 in the marked rows, 332 (or the caller) applies inv(S) to them, and 333 ends the solve.
+ *   A Schur complement is S = A22 - A21 inv(A11) A12. With 1 and 2, phases 12 and 22 write it to x: m x m by rows, both
+ *   triangles, the marked rows ascending; 13 and 23 are refused. 1 allows no solve. 2 also factors S: 33 works, 331
+ *   leaves b2 - A21 inv(A11) b1 in the marked rows, 332 (or the caller) applies inv(S) to them, and 333 ends the solve.
+ *   3 and 4 are 1 and 2, but S stays behind pt as compressed rows, and x may be null in phases 12 and 22:
+ *   vok_pds_schur_rows points to them.
  *
- * Changed rows. With iparm[38] = 1, phases 22 and 23 read perm: perm[0] is a count, and perm[1 + 2k] a row whose stored
- * values have changed, always from 0. a is the whole new matrix, and the result is that of a full factorization. A
- * count of 0 keeps the factor; if there is none, any other count factors all. */
+ * Changed rows. With VOK_PDS_CHANGED_ROWS, phases 22 and 23 read perm: perm[0] is a count, and perm[1 + 2k] a row whose
+ * stored values have changed, always from 0. a is the whole new matrix, and the result is that of a full factorization.
+ * A count of 0 keeps the factor; if there is none, any other count factors all. */
 #ifndef VOK_SOLVER_H
 #define VOK_SOLVER_H
 
@@ -102,14 +84,80 @@ enum {
 /* The phase that frees all. */
 enum { VOK_PDS_RELEASE = -1 };
 
+/* The entries of iparm. */
+enum {
+    /* 0: the entries below that have a default take it. */
+    VOK_PDS_PARAMETERS_GIVEN = 0,
+    /* Any value means nested dissection. */
+    VOK_PDS_ORDERING = 1,
+    /* Must be 0: the solver takes no order of the caller's. */
+    VOK_PDS_OWN_ORDER = 4,
+    /* Not 0: the solution is written over b, and x is work space. Else b is only read. */
+    VOK_PDS_SOLUTION_OVER_B = 5,
+    /* Out: the steps of refinement. The one that finds nothing left to correct counts. */
+    VOK_PDS_STEPS_TAKEN = 6,
+    /* The most steps of refinement; if negative, with residuals in higher precision. Default: 10, but 0 for types 2
+     * and 4. */
+    VOK_PDS_MOST_STEPS = 7,
+    /* k > 0: refinement stops at a backward error of 10^-k. It also stops when it gains nothing. Default: 14, in single
+     * precision 6. */
+    VOK_PDS_TOLERANCE = 8,
+    /* k: pivots up to 10^-k times the largest scaled entry are replaced, by the larger of that and of the square root of
+     * the precision times that entry; not for types 2 and 4. Default, also for 0: 13, in single precision 6. */
+    VOK_PDS_SMALL_PIVOTS = 9,
+    /* A. 1: scaling, 0: none. Default: 1, but 0 for types 2 and 4. */
+    VOK_PDS_SCALING = 10,
+    /* 0 solves with A, 1 with its conjugate transpose, 2 with its transpose. */
+    VOK_PDS_TRANSPOSITION = 11,
+    /* A. 1: where the diagonal needs it, a matching moves large entries there, or pairs rows for 2x2 pivots (types -2, -4
+     * and 6). Default: 1, but 0 for types 2 and 4. With whole blocks there is neither scaling nor matching. */
+    VOK_PDS_MATCHING = 12,
+    /* Out: the pivots that were replaced. */
+    VOK_PDS_REPLACED_PIVOTS = 13,
+    /* A, types -2, -4, 6: 0 or 2 allow only 1x1 pivots, all else Bunch-Kaufman's. Default: 1. */
+    VOK_PDS_PIVOTING = 20,
+    /* Out, for types 2, -2, 4, -4: the positive and the negative pivots. Replaced ones count as neither. */
+    VOK_PDS_POSITIVE_PIVOTS = 21,
+    VOK_PDS_NEGATIVE_PIVOTS = 22,
+    /* Out, with VOK_PDS_SINGULAR: the failing row, from 1; 0 if it is unknown. */
+    VOK_PDS_FAILING_ROW = 23,
+    /* If negative, out of phase 33: max |r| / (|A| |x| + |b|), as the bits of a float. */
+    VOK_PDS_BACKWARD_ERROR = 25,
+    /* No visible effect: the input is always checked. */
+    VOK_PDS_CHECK_INPUT = 26,
+    /* A. 1: a, b and x have single precision; 0: double. */
+    VOK_PDS_SINGLE_PRECISION = 27,
+    /* 1 to 3: a partial solve. */
+    VOK_PDS_PARTIAL_SOLVE = 30,
+    /* A. 1: ia and ja count from 0; else from 1. */
+    VOK_PDS_ZERO_BASED = 34,
+    /* A. 1 to 4: a Schur complement. */
+    VOK_PDS_SCHUR = 35,
+    /* A. k >= 2: entries are whole k x k blocks, by columns, or by rows if VOK_PDS_ZERO_BASED is 1, and n counts block
+     * rows; not with marked or changed rows. -p: a hint to group neighbouring rows that are p per cent alike. */
+    VOK_PDS_BLOCKS = 36,
+    /* 1: changed rows; not with marked ones. */
+    VOK_PDS_CHANGED_ROWS = 38,
+    /* A. For the cluster solver: who has which rows. See <vok/cluster_solver.h>. */
+    VOK_PDS_LAYOUT = 39,
+    VOK_PDS_FIRST_OWN_ROW = 40,
+    VOK_PDS_LAST_OWN_ROW = 41,
+    /* No visible effect. */
+    VOK_PDS_INVERT_BLOCKS = 42,
+    /* A. Not 0: the factor lies in unlinked files in $TMPDIR, or else in /tmp. */
+    VOK_PDS_OUT_OF_CORE = 59,
+
+    VOK_PDS_PARAMETER_COUNT = 64
+};
+
 /* Errors. */
 enum {
     /* A null pointer, a value that isn't listed, bad ia or ja, an entry below the diagonal of a triangle, a NaN or an
      * infinity in a, n or mtype not as analysed, no analysis or factor to work on. */
     VOK_PDS_BAD_ARGUMENT = -1,
     VOK_PDS_NO_MEMORY = -2,
-    /* Types 2 and 4: not positive definite. Types 1, 3, 11 and 13: no full matching. Other singular matrices show in
-     * iparm[13]. */
+    /* Types 2 and 4: not positive definite. Types 1, 3, 11 and 13: no full matching. All: a factor that overflows, or a
+     * solve whose result was judged bad. */
     VOK_PDS_SINGULAR = -4,
     VOK_PDS_FILES_FAILED = -11,
     /* The function given to vok_serv_set_progress asked to stop. */
@@ -122,6 +170,9 @@ extern "C" {
 
 #define ROUTINE(solver, result, name, ...) result VOK_INDEXED_##solver(name)(VOK_LIST(VALUES, __VA_ARGS__));
 #define VOK_INDEX_FILE <vok/rows/solver_entry.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#define VOK_INDEX_FILE <vok/rows/solver_schur.inc>
 #include <vok/rows/each_index.h>
 #undef VOK_INDEX_FILE
 #undef ROUTINE

@@ -15,7 +15,8 @@
  * pm[VOK_EV_VECTORS] asks for them; they have the length 1 and are orthogonal, for a pencil in the product of B.
  * res is in the order found: that of e for "S", the reverse for "L". It holds |A x - e x| / |e|, estimated in the
  * Euclidean norm or computed in the maximum norm. An estimate as small as the rounding errors of A always passes; a
- * computed one doesn't, so ask for absolute residuals if the matrix may be singular.
+ * computed one doesn't, so ask for absolute residuals if the matrix may be singular. The unknowns of a pencil may have
+ * any units: its residuals are those after a scaling that brings the diagonal of B near 1.
  *
  * FEAST (feast.h) filters a block of vectors, which pays for a large part of the spectrum. It first finds an interval
  * with the wanted values. It writes vectors unless their pointer is null, orthonormal ones, for a pencil in the
@@ -24,7 +25,8 @@
  *
  * Other statuses: VOK_SPARSE_INVALID_VALUE for a wrong letter, k0 outside 1 .. order, a basis smaller than k0, and
  * matrices that aren't square or of one order. VOK_SPARSE_NOT_SUPPORTED for another format or value type, a unit
- * diagonal, a B that can't be factored, and a pencil whose matrices differ in format, base, type or triangle. */
+ * diagonal, a B that is singular or can't be factored, and a pencil whose matrices differ in format, base, type or
+ * triangle. */
 #ifndef VOK_SPARSE_EIGEN_H
 #define VOK_SPARSE_EIGEN_H
 

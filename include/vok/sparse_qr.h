@@ -7,6 +7,8 @@
  * The handle keeps the analysis and the factor, which are the same on any number of threads. A routine that sorts
  * or replaces the handle's entries drops them. Several threads may solve with one factor at once.
  *
+ * One dense row is enough to make the whole factor dense, in memory and in time.
+ *
  * Each call has one right-hand side, and its vectors have no gaps. VOK_SPARSE_NOT_SUPPORTED is the answer to an
  * operation other than VOK_SPARSE_NON_TRANSPOSE, to `columns` above 1, to VOK_SPARSE_ROW_MAJOR with ldx above 1, and
  * to other descriptors, formats and shapes. A step that comes too early gets VOK_SPARSE_NOT_INITIALISED, a handle

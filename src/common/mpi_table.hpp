@@ -24,10 +24,13 @@ template <class Signature> struct Slot {
 
 constexpr i32 slots = 64;
 
-// The communicator of a Fortran handle; -1 if there is none, or if MPI isn't running.
+constexpr i64 no_communicator = -1;
+
+// The communicator of a Fortran handle; none if MPI doesn't know it or isn't running.
 constexpr Slot<i64(const i32* handle)> convert{63};
 constexpr Slot<void(i64 comm, i32* rank)> rank{18};
 constexpr Slot<void(i64 comm, i32* size)> size{19};
+// Gives none where MPI has run out of them and the program has asked to hear of that, instead of being ended.
 constexpr Slot<void(i64 comm, i32 colour, i32 key, i64* part)> split{20};
 constexpr Slot<void(i64* comm)> release{15};
 

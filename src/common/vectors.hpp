@@ -4,6 +4,7 @@
 #include <vok/core_service.h>
 
 #include <type_traits>
+#include <utility>
 
 // The attribute of a kernel that has all that it calls compiled into it. With the sanitizers that takes five times as
 // long to compile, and shows them nothing new.
@@ -13,6 +14,9 @@
 #    define VOK_FLATTEN gnu::flatten
 #endif
 
+// No vector is passed between code for different processors: all that takes one is inlined.
+#pragma GCC diagnostic ignored "-Wpsabi"
+
 namespace vok {
 
 template <class R, int lanes> struct VectorOf {
@@ -21,6 +25,22 @@ template <class R, int lanes> struct VectorOf {
 template <class R> struct VectorOf<R, 1> {
     using type = R;
 };
+
+// Lane i of the result is lane place(i) of v.
+template <auto place, class V> [[gnu::always_inline]] inline V rearranged(V v)
+{
+    return [&]<int... lane>(std::integer_sequence<int, lane...>) __attribute__((always_inline))
+    {
+        return V(__builtin_shufflevector(v, v, place(lane)...));
+    }
+    (std::make_integer_sequence<int, int(sizeof(V) / sizeof(v[0]))>());
+}
+
+// Neighbours change places, as the real and imaginary parts of complex numbers.
+template <class V> [[gnu::always_inline]] inline V crossed(V v)
+{
+    return rearranged<[](int lane) { return lane ^ 1; }>(v);
+}
 
 // Calls f(0), f(1) ... in straight code, so that arrays of vectors stay in registers.
 template <int count, class F> [[gnu::always_inline]] inline void unrolled(const F& f)

@@ -74,14 +74,17 @@ template <class Start, class... Arguments> void run(i32 count, i32 type, Start s
 void fill_communicators(vok_mpi_wrapper* table)
 {
     convert.fill(table, [](const i32* handle) -> i64 {
-        return is_running() && comm_of(*handle) != MPI_COMM_NULL ? i64(uint32_t(*handle)) : -1;
+        int size;
+        const bool known =
+            is_running() && comm_of(*handle) != MPI_COMM_NULL && MPI_Comm_size(comm_of(*handle), &size) == MPI_SUCCESS;
+        return known ? i64(uint32_t(*handle)) : no_communicator;
     });
     rank.fill(table, [](i64 comm, i32* result) { MPI_Comm_rank(comm_of(comm), result); });
     size.fill(table, [](i64 comm, i32* result) { MPI_Comm_size(comm_of(comm), result); });
     split.fill(table, [](i64 comm, i32 colour, i32 key, i64* part) {
         MPI_Comm made;
-        MPI_Comm_split(comm_of(comm), colour, key, &made);
-        *part = uint32_t(MPI_Comm_c2f(made));
+        const bool split = MPI_Comm_split(comm_of(comm), colour, key, &made) == MPI_SUCCESS;
+        *part = split ? i64(uint32_t(MPI_Comm_c2f(made))) : no_communicator;
     });
     release.fill(table, [](i64* comm) {
         if (!is_running()) return;

@@ -92,6 +92,9 @@ TYPED_TEST(BlasBatch, GroupsHaveTheirOwnSizesAndLetters)
         [&](T* const* c, i32 f) { F::axpy(n.in(f), alpha, a, inc.in(f), c, inc.in(f), count.in(f), sizes.in(f), f); },
         [&](i64 g, T* a, T*, T* c) { threaded::axpy(n[g], alpha[g], a, inc[g], c, inc[g]); });
     this->check(
+        "copy", [&](T* const* c, i32 f) { F::copy(n.in(f), a, inc.in(f), c, inc.in(f), count.in(f), sizes.in(f), f); },
+        [&](i64 g, T* a, T*, T* c) { threaded::copy(n[g], a, inc[g], c, inc[g]); });
+    this->check(
         "syrk",
         [&](T* const* c, i32 f) {
             F::syrk("UXl", trans, n.in(f), k.in(f), alpha, a, ld.in(f), beta, c, ld.in(f), count.in(f), sizes.in(f), f);
@@ -121,6 +124,59 @@ TYPED_TEST(BlasBatch, GroupsHaveTheirOwnSizesAndLetters)
                     c[i + j * ld[g]] = a[i + j * ld[g]] * x[inc[g] < 0 ? (at + 1 - length) * inc[g] : at * inc[g]];
                 }
         });
+}
+
+// The operands lie as far apart as those of the groups.
+TYPED_TEST(BlasBatch, StridedOperationsShareTheirSizesAndLetters)
+{
+    using T = TypeParam;
+    using F = Batch<T>;
+    const T *const a = this->a.data(), *const b = this->b.data(), alpha = value<T>(1, 2), beta = value<T>(0.25, 1);
+    const i64 m = 4, n = 3, ld = 7, inc = -2, stride = TestFixture::room, size = TestFixture::operations;
+    this->check(
+        "gemv",
+        [&](T* const* c, i32) {
+            F::gemv_strided("T", &m, &n, &alpha, a, &ld, &stride, b, &inc, &stride, &beta, c[0], &inc, &stride, &size);
+        },
+        [&](i64, T* a, T* b, T* c) { threaded::gemv('T', m, n, alpha, a, ld, b, inc, beta, c, inc); });
+    this->check(
+        "syrk",
+        [&](T* const* c, i32) {
+            F::syrk_strided("L", "N", &m, &n, &alpha, a, &ld, &stride, &beta, c[0], &ld, &stride, &size);
+        },
+        [&](i64, T* a, T*, T* c) { threaded::syrk('L', 'N', m, n, alpha, a, ld, beta, c, ld); });
+    this->check(
+        "trsm",
+        [&](T* const* c, i32) {
+            F::trsm_strided("R", "U", "T", "U", &m, &n, &alpha, a, &ld, &stride, c[0], &ld, &stride, &size);
+        },
+        [&](i64, T* a, T*, T* c) { threaded::trsm('R', 'U', 'T', 'U', m, n, alpha, a, ld, c, ld); });
+}
+
+// A plain product is what these have to give, too.
+TEST(BlasBatch3m, AgreesWithTheOtherProducts)
+{
+    using Z = vok_complex16;
+    const i64 n = 6, stride = n * n, groups = 1, size = 3;
+    const Z alpha(1, 2), beta(0.25, 1);
+    const auto a = random_values<Z>(stride * size, 1), b = random_values<Z>(stride * size, 2);
+    const auto before = random_values<Z>(stride * size, 3);
+    auto grouped = before, strided = before, expected = before;
+    std::vector<const Z*> a_at, b_at;
+    std::vector<Z*> c_at;
+    for (i64 i = 0; i < size; ++i) {
+        a_at.push_back(&a[size_t(i * stride)]);
+        b_at.push_back(&b[size_t(i * stride)]);
+        c_at.push_back(&grouped[size_t(i * stride)]);
+        threaded::gemm('C', 'N', n, n, n, alpha, a_at.back(), n, b_at.back(), n, beta, &expected[size_t(i * stride)],
+                       n);
+    }
+    vok_blas_zgemm3m_batch("C", "N", &n, &n, &n, &alpha, a_at.data(), &n, b_at.data(), &n, &beta, c_at.data(), &n,
+                           &groups, &size, 0);
+    expect_near(grouped, expected, 1e-13);
+    vok_blas_zgemm3m_batch_strided("C", "N", &n, &n, &n, &alpha, a.data(), &n, &stride, b.data(), &n, &stride, &beta,
+                                   strided.data(), &n, &stride, &size);
+    expect_near(strided, expected, 1e-13);
 }
 
 // Large batches of small products are shared, with one column as a product of vectors.

@@ -41,8 +41,13 @@ protected:
         vok_core_test_fail_allocations_after(-1);
     }
 
-    // C has rows below the product, which must keep their values.
     void check(const Shape& shape, char transa, char transb, T beta)
+    {
+        check(shape, transa, transb, beta, [](auto... arguments) { threaded::gemm(arguments...); });
+    }
+
+    // C has rows below the product, which must keep their values.
+    template <class Product> void check(const Shape& shape, char transa, char transb, T beta, const Product& product)
     {
         const auto [road, m, n, k] = shape;
         SCOPED_TRACE(testing::Message() << road << ' ' << transa << transb << " beta " << beta);
@@ -60,7 +65,7 @@ protected:
                 entry = alpha * sum + (beta == T(0) ? T(0) : beta * entry);
                 if (beta == T(0)) c[size_t(i + j * ldc)] = nan_value<T>();
             }
-        threaded::gemm(transa, transb, m, n, k, alpha, a.data(), lda, b.data(), ldb, beta, c.data(), ldc);
+        product(transa, transb, m, n, k, alpha, a.data(), lda, b.data(), ldb, beta, c.data(), ldc);
         expect_near(c, expected, tolerance<T>(k));
     }
 };
@@ -81,6 +86,83 @@ TYPED_TEST(Gemm, OverwritesWhenBetaIsZero)
 {
     const ThreadCap cap(8);
     for (const Shape& shape : shapes) this->check(shape, 'N', 'N', TypeParam(0));
+}
+
+TYPED_TEST(Gemm, OtherFormsGiveTheSameProduct)
+{
+    using T = TypeParam;
+    const ThreadCap cap(8);
+    for (const Shape& shape : {shapes[0], shapes[1]})
+        for (const auto& [transa, transb] : {std::pair('N', 'C'), {'T', 'N'}}) {
+            this->check(shape, transa, transb, value<T>(2, 1),
+                        [](auto... arguments) { threaded::gemm_direct_jit(arguments...); });
+            if constexpr (is_complex<T>)
+                this->check(shape, transa, transb, value<T>(2, 1),
+                            [](auto... arguments) { threaded::gemm3m(arguments...); });
+        }
+}
+
+TEST(MixedGemm, MultipliesRealWithComplexMatrices)
+{
+    using T = vok_complex16;
+    const i64 m = 40, n = 30, k = 50;
+    const auto a = random_values<Real<T>>(m * k, 1);
+    const std::vector<T> widened(a.begin(), a.end()), b = random_values<T>(k * n, 2);
+    const T alpha = value<T>(0.5, -1), beta = value<T>(2, 1);
+    for (const auto& [transa, transb] : {std::pair('N', 'N'), {'T', 'C'}, {'C', 'T'}}) {
+        const i64 lda = transa == 'N' ? m : k, ldb = transb == 'N' ? k : n;
+        auto c = random_values<T>(m * n, 3), expected = c;
+        threaded::gemm(transa, transb, m, n, k, alpha, a.data(), lda, b.data(), ldb, beta, c.data(), m);
+        threaded::gemm(transa, transb, m, n, k, alpha, widened.data(), lda, b.data(), ldb, beta, expected.data(), m);
+        expect_near(c, expected, tolerance<T>(k));
+    }
+}
+
+// The names without threads, each beside the one with them.
+TEST(DirectNames, GiveTheSameResults)
+{
+    using Z = vok_complex16;
+    constexpr i64 n = 90, one = 1;
+    const double alpha = 0.5, beta = 2;
+    const Z complex_alpha(1, 2), complex_beta(3, -1);
+    const auto a = random_values<double>(n * n, 1), b = random_values<double>(n * n, 2);
+    const auto x = random_values<Z>(n * n, 1), y = random_values<Z>(n * n, 2);
+    const auto same = [](const char* name, auto before, const auto& direct, const auto& threaded) {
+        SCOPED_TRACE(name);
+        auto c = before, expected = before;
+        direct(c.data());
+        threaded(expected.data());
+        EXPECT_NE(c, before);
+        expect_near(c, expected, 1e-12);
+    };
+    const auto before = random_values<double>(n * n, 3);
+    same(
+        "axpy", before, [&](double* c) { vok_blas_daxpy_direct(&n, &alpha, a.data(), &one, c, &one); },
+        [&](double* c) { threaded::axpy(n, alpha, a.data(), one, c, one); });
+    same(
+        "gemm", before,
+        [&](double* c) {
+            vok_blas_dgemm_direct("N", "T", &n, &n, &n, &alpha, a.data(), &n, b.data(), &n, &beta, c, &n);
+        },
+        [&](double* c) { threaded::gemm('N', 'T', n, n, n, alpha, a.data(), n, b.data(), n, beta, c, n); });
+    same(
+        "syrk", before, [&](double* c) { vok_blas_dsyrk_direct("L", "T", &n, &n, &alpha, a.data(), &n, &beta, c, &n); },
+        [&](double* c) { threaded::syrk('L', 'T', n, n, alpha, a.data(), n, beta, c, n); });
+    auto triangle = a;
+    for (i64 i = 0; i < n; ++i) triangle[size_t(i * (n + 1))] = double(n);
+    same(
+        "trsm", before,
+        [&](double* c) { vok_blas_dtrsm_direct("R", "U", "N", "N", &n, &n, &alpha, triangle.data(), &n, c, &n); },
+        [&](double* c) { threaded::trsm('R', 'U', 'N', 'N', n, n, alpha, triangle.data(), n, c, n); });
+    same(
+        "gemm3m", random_values<Z>(n * n, 3),
+        [&](Z* c) {
+            vok_blas_zgemm3m_direct("C", "N", &n, &n, &n, &complex_alpha, x.data(), &n, y.data(), &n, &complex_beta, c,
+                                    &n);
+        },
+        [&](Z* c) { threaded::gemm('C', 'N', n, n, n, complex_alpha, x.data(), n, y.data(), n, complex_beta, c, n); });
+    EXPECT_NEAR(vok_blas_ddot_direct(&n, a.data(), &one, b.data(), &one),
+                threaded::dot(n, a.data(), one, b.data(), one), 1e-13);
 }
 
 TYPED_TEST(Gemm, WorksInStrictModeAndWithoutWorkspace)

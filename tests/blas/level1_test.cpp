@@ -1,4 +1,8 @@
 // Vector routines against plain loops, on lengths below and above the one that is shared.
+#include <vok/core_blas.h>
+
+#include <string>
+
 #include "layer/blas/threaded.hpp"
 #include "support.hpp"
 
@@ -64,6 +68,20 @@ TYPED_TEST(Level1, ElementsAreUpdatedOneByOne)
             x = c * x + s * y;
             y = c * y - s * before;
         });
+    if constexpr (is_complex<T>) {
+        this->compare(
+            "scal by a real number", [=](i64 n, T*, i64, T* y, i64 incy) { threaded::scal(n, c, y, std::abs(incy)); },
+            [=](T&, T& y) { y *= c; });
+    } else {
+        const T param[] = {-1, T(0.5), T(-0.25), 2, 1};  // the whole matrix, column by column
+        this->compare(
+            "rotm", [&](i64 n, T* x, i64 incx, T* y, i64 incy) { threaded::rotm(n, x, incx, y, incy, param); },
+            [&](T& x, T& y) {
+                const T before = x;
+                x = param[1] * x + param[3] * y;
+                y = param[2] * before + param[4] * y;
+            });
+    }
 }
 
 TYPED_TEST(Level1, ReductionsAddUpAllElements)
@@ -120,6 +138,87 @@ TEST(Level1, MixedPrecisionAddsTheConstantOnce)
     EXPECT_NEAR(threaded::dsdot(n, x.data(), 1, y.data(), 1), exact, 1e-6);
     EXPECT_EQ(threaded::sdsdot(n, 1000.f, x.data(), 1, y.data(), 1), float(exact + 1000));
     EXPECT_EQ(threaded::sdsdot(0, 7.f, x.data(), 1, y.data(), 1), 7.f);
+}
+
+TEST(Level1, TakesIntegersWith32Bits)
+{
+    const i32 n = 3, incx = -1, incy = 2;
+    const double alpha = 10;
+    const std::vector<double> x{1, 2, 3};
+    std::vector<double> y{1, 7, 2, 7, 3};
+    vok_blas_lp64_daxpy(&n, &alpha, x.data(), &incx, y.data(), &incy);
+    EXPECT_EQ(y, (std::vector<double>{31, 7, 22, 7, 13}));
+}
+
+// Updates of a whole matrix, of one triangle ('U' or 'L') and of a packed upper triangle ('P') by one or two vectors.
+template <class T> class Level2 : public testing::Test {
+protected:
+    static constexpr i64 n = 7;
+    const std::vector<T> x = random_values<T>(n, 1), y = random_values<T>(n, 2);
+
+    template <class Call, class Added>
+    void check(const char* name, const std::string& parts, const Call& call, const Added& added)
+    {
+        for (const char part : parts) {
+            std::vector<T> a = random_values<T>(n * n, 3), expected;
+            for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))] = T(2);
+            const auto before = a;
+            a.clear();
+            for (i64 j = 0; j < n; ++j)
+                for (i64 i = 0; i < n; ++i) {
+                    const bool updated = part == 'A' || i == j || (part == 'L') == (i > j);
+                    if (part == 'P' && !updated) continue;
+                    a.push_back(before[size_t(i + j * n)]);
+                    expected.push_back(a.back() + (updated ? added(i, j) : T(0)));
+                }
+            SCOPED_TRACE(testing::Message() << name << ' ' << part);
+            call(part == 'P' ? 'U' : part, a.data());
+            expect_near(a, expected, tolerance<T>(n));
+        }
+    }
+};
+TYPED_TEST_SUITE(Level2, ValueTypes);
+
+TYPED_TEST(Level2, UpdatesAddProductsOfVectors)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    constexpr i64 n = TestFixture::n;
+    const auto &x = this->x, &y = this->y;
+    const T* const px = x.data();
+    const T* const py = y.data();
+    const T alpha = value<T>(0.5, -2);
+    const R real = 3;
+    const auto one = [&](i64 i, i64 j) { return real * x[size_t(i)] * conjugate(x[size_t(j)]); };
+    const auto two = [&](i64 i, i64 j) {
+        return alpha * x[size_t(i)] * conjugate(y[size_t(j)]) +
+               conjugate(alpha) * y[size_t(i)] * conjugate(x[size_t(j)]);
+    };
+    if constexpr (is_complex<T>) {
+        this->check(
+            "geru", "A", [&](char, T* a) { threaded::geru(n, n, alpha, px, 1, py, 1, a, n); },
+            [&](i64 i, i64 j) { return alpha * x[size_t(i)] * y[size_t(j)]; });
+        this->check(
+            "gerc", "A", [&](char, T* a) { threaded::gerc(n, n, alpha, px, 1, py, 1, a, n); },
+            [&](i64 i, i64 j) { return alpha * x[size_t(i)] * conjugate(y[size_t(j)]); });
+        this->check(
+            "her", "UL", [&](char uplo, T* a) { threaded::her(uplo, n, real, px, 1, a, n); }, one);
+        this->check(
+            "her2", "UL", [&](char uplo, T* a) { threaded::her2(uplo, n, alpha, px, 1, py, 1, a, n); }, two);
+        this->check(
+            "hpr", "P", [&](char uplo, T* a) { threaded::hpr(uplo, n, real, px, 1, a); }, one);
+        this->check(
+            "hpr2", "P", [&](char uplo, T* a) { threaded::hpr2(uplo, n, alpha, px, 1, py, 1, a); }, two);
+    } else {
+        this->check(
+            "syr", "UL", [&](char uplo, T* a) { threaded::syr(uplo, n, real, px, 1, a, n); }, one);
+        this->check(
+            "syr2", "UL", [&](char uplo, T* a) { threaded::syr2(uplo, n, alpha, px, 1, py, 1, a, n); }, two);
+        this->check(
+            "spr", "P", [&](char uplo, T* a) { threaded::spr(uplo, n, real, px, 1, a); }, one);
+        this->check(
+            "spr2", "P", [&](char uplo, T* a) { threaded::spr2(uplo, n, alpha, px, 1, py, 1, a); }, two);
+    }
 }
 
 // Columns that belong to a zero of y must not meet the infinity in x.

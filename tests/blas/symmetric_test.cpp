@@ -24,6 +24,16 @@ protected:
             }
     }
 
+    // symv is symm with a single column.
+    void check_vector(i64 order, T beta)
+    {
+        for (const char uplo : {'L', 'U'})
+            check('L', uplo, order, 1, beta, T(1),
+                  [](char, char uplo, i64 n, i64, T alpha, const T* a, i64 lda, const T* x, i64, T beta, T* y, i64) {
+                      threaded::symv(uplo, n, alpha, a, lda, x, 1, beta, y, 1);
+                  });
+    }
+
 private:
     // The triangle that isn't stored is NaN. `symmetric` is 1, or 0 for a Hermitian matrix.
     template <class Routine>
@@ -61,6 +71,7 @@ TYPED_TEST(Symmetric, AgreesWithFullMatrix)
         const ThreadCap cap(threads);
         for (const auto& [order, others] : shapes) this->check(order, others, value<TypeParam>(2, 1));
         this->check(301, 45, TypeParam(0));
+        if constexpr (!is_complex<TypeParam>) this->check_vector(90, 2);
     }
 }
 

@@ -87,6 +87,26 @@ TYPED_TEST(Triangular, MultiplyAndSolveUndoEachOther)
         });
 }
 
+TYPED_TEST(Triangular, OtherNamesMultiplyAndSolveToo)
+{
+    using T = TypeParam;
+    this->for_all_letters(shapes[0], [&](Letters l, const Dense<T>& a, const Dense<T>& x, const Dense<T>& product) {
+        const auto column = [&](const Dense<T>& b) { return std::vector<T>(b.data(), b.data() + a.rows); };
+        if (l.side == 'L') {
+            std::vector<T> b = column(x);
+            threaded::trmv(l.uplo, l.transa, l.diag, a.rows, a.data(), a.ld, b.data(), 1);
+            expect_near(b, column(product), tolerance<T>(a.rows));
+            threaded::trsv(l.uplo, l.transa, l.diag, a.rows, a.data(), a.ld, b.data(), 1);
+            expect_near(b, column(x), tolerance<T>(a.rows));
+        }
+        if constexpr (!is_complex<T>) {
+            Dense<T> b = x;
+            threaded::ptrmm(l.side, l.uplo, l.transa, l.diag, b.rows, b.columns, T(1), a.data(), a.ld, b.data(), b.ld);
+            expect_near(b.values, product.values, tolerance<T>(a.rows));
+        }
+    });
+}
+
 TYPED_TEST(Triangular, OutOfPlaceAddsToC)
 {
     using T = TypeParam;

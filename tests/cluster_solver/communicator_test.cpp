@@ -82,8 +82,13 @@ TEST(Communicator, GroupsSumOnTheirOwn)
 
 TEST(Communicator, RefusesAHandleOfNoRanks)
 {
-    const int32_t handle = MPI_Comm_c2f(MPI_COMM_NULL);
-    EXPECT_EQ(cluster::status_of_failures([&] { Communicator::of_handle(&handle); }), -1);
+    MPI_Comm freed;
+    MPI_Comm_dup(MPI_COMM_SELF, &freed);
+    const int32_t handles[] = {MPI_Comm_c2f(MPI_COMM_NULL), MPI_Comm_c2f(freed)};
+    MPI_Comm_free(&freed);
+    const ReturnedErrors errors;
+    for (const int32_t handle : handles)
+        EXPECT_EQ(cluster::status_of_failures([&] { Communicator::of_handle(&handle); }), -1);
 }
 
 }  // namespace

@@ -100,7 +100,10 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
         EXPECT_LE(c.distance_from(system.x), GetParam() == central ? 1e-12 : 1e-9);  // only that path has a matching
         for (const int place : {13, 21, 22}) EXPECT_EQ(c.iparm[place], alone.iparm[place]) << type;
 
-        Numbers whole = c.x;
+        // Steps don't refine.
+        c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+        EXPECT_EQ(c.call(33), 0);
+        const Numbers whole = c.x;
         for (const i64 phase : {331, 332, 333}) {
             EXPECT_EQ(c.call(phase), 0);
             c.b = c.x;
@@ -132,6 +135,70 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
         const float error = std::bit_cast<float>(int32_t(c.iparm[25]));
         EXPECT_TRUE(std::isnan(factor) ? std::isnan(error) : error <= 1e-14) << error;
     }
+}
+
+TEST_P(ClusterEntry, HandsOutABadSolutionWithAnError)
+{
+    // The last pivot is replaced by a larger one, and each step of refinement leaves much of that error.
+    SparseMatrix a = grid_matrix(-2, 12, 12);
+    a.rows.push_back({{144, 0.02}});
+    const System system(a, 2);
+    for (const auto& [layout, over_b] : {std::pair{0, 0}, {0, 1}, {1, 0}, {2, 0}, {2, 1}, {3, 0}}) {
+        SCOPED_TRACE(testing::Message() << "layout " << layout << ", over b " << over_b);
+        Caller c;
+        SolverCaller alone;
+        for (SolverCaller* const caller : {static_cast<SolverCaller*>(&c), &alone}) {
+            caller->iparm[VOK_PDS_PARAMETERS_GIVEN] = caller->iparm[VOK_PDS_MOST_STEPS] = 1;
+            caller->iparm[VOK_PDS_SMALL_PIVOTS] = 2;
+            caller->iparm[VOK_PDS_BACKWARD_ERROR] = -1;
+            caller->iparm[VOK_PDS_FAILING_ROW] = 77;
+        }
+        c.iparm[VOK_PDS_LAYOUT] = layout, c.iparm[VOK_PDS_SOLUTION_OVER_B] = over_b;
+        c.pass(a), c.pass(system.b);
+        alone.pass(a), alone.pass(system.b);
+        EXPECT_EQ(alone.call(13), VOK_PDS_SINGULAR);
+        EXPECT_EQ(c.call(13), VOK_PDS_SINGULAR);
+        EXPECT_LE(c.distance_from(alone.x), 1e-12);
+        for (const int place : {VOK_PDS_STEPS_TAKEN, VOK_PDS_REPLACED_PIVOTS, VOK_PDS_FAILING_ROW})
+            EXPECT_EQ(c.iparm[place], alone.iparm[place]) << place;
+        const auto error = [](const SolverCaller& caller) {
+            return std::bit_cast<float>(int32_t(caller.iparm[VOK_PDS_BACKWARD_ERROR]));
+        };
+        EXPECT_NEAR(error(c), error(alone), 1e-6);
+
+        c.iparm[VOK_PDS_MOST_STEPS] = 99;
+        c.pass(system.b);
+        EXPECT_EQ(c.call(33), 0);
+        EXPECT_LE(c.distance_from(system.x), 1e-5);
+    }
+}
+
+TEST_P(ClusterEntry, JudgesRowsByTheirUnits)
+{
+    // A solution that fades until it underflows, and a poor one beside larger unknowns.
+    const SparseMatrix chain = grid_matrix(11, 3000, 1), waves = waves_in_two_units();
+    Numbers unit(chain.n());
+    unit[0] = 1;
+    for (const auto& [a, b] : {std::pair{chain, unit}, {waves, right_sides(waves)}}) {
+        Caller c;
+        c.iparm[VOK_PDS_PARAMETERS_GIVEN] = c.iparm[VOK_PDS_PIVOTING] = 1;
+        c.iparm[VOK_PDS_MOST_STEPS] = 10, c.iparm[VOK_PDS_SMALL_PIVOTS] = 16;
+        c.iparm[VOK_PDS_LAYOUT] = 3;
+        c.pass(a), c.pass(b);
+        EXPECT_EQ(c.call(13), 0);
+        EXPECT_LT(a.type == 11 ? 0 : backward_error(a, c.x, b), 1e-7);
+    }
+}
+
+TEST_P(ClusterEntry, AFactorThatOverflowsIsAnError)
+{
+    SparseMatrix star{11, decltype(star.rows)(200)};
+    for (i64 i = 0; i < star.n(); ++i) star.rows[i][0] = star.rows[0][i] = 1e302, star.rows[i][i] = 1e292;
+    Caller c;
+    c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    c.pass(star);
+    EXPECT_EQ(c.call(12), VOK_PDS_SINGULAR);
+    EXPECT_GT(c.iparm[VOK_PDS_FAILING_ROW], 0);
 }
 
 TEST_P(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
@@ -246,6 +313,52 @@ TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)
         for (const i64 phase : {11, 22, 33}) EXPECT_GT(starve(rank, [&] { return c.call(phase); }), 0) << phase;
         EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
         if (rank_count() == 1) break;
+    }
+}
+
+// Takes all communicators that MPI has for this rank.
+struct TakenCommunicators {
+    const ReturnedErrors errors;
+    std::vector<MPI_Comm> taken;
+
+    TakenCommunicators() { take_all(); }
+    ~TakenCommunicators() { give_back(std::ssize(taken)); }
+    i64 take_all()
+    {
+        const i64 before = std::ssize(taken);
+        for (MPI_Comm made; MPI_Comm_dup(MPI_COMM_SELF, &made) == MPI_SUCCESS;) taken.push_back(made);
+        return std::ssize(taken) - before;
+    }
+    void give_back(i64 count)
+    {
+        for (; count > 0; --count, taken.pop_back()) MPI_Comm_free(&taken.back());
+    }
+};
+
+TEST_P(ClusterEntry, AllHearThatThereIsNoCommunicatorLeft)
+{
+    const System system(grid_matrix(2, 9, 9, 2));
+    constexpr i64 enough = 20;
+    TakenCommunicators communicators;
+    for (const bool on_all : {true, false}) {
+        const bool runs_out = on_all || own_rank() == 0;
+        if (!runs_out) communicators.give_back(enough);
+        i64 given = 0;
+        Caller c;
+        c.pass(system.a), c.pass(system.b);
+        for (const i64 phase : {11, 22, 33}) {
+            i64 error = c.call(phase);
+            for (; error != 0 && given < enough; ++given, error = c.call(phase)) {
+                EXPECT_EQ(error, -2) << phase;
+                EXPECT_EQ(c.call(phase), -2) << phase;
+                if (runs_out) communicators.give_back(1);
+            }
+            EXPECT_EQ(error, 0) << phase;
+        }
+        EXPECT_LE(c.distance_from(system.x), 1e-12);
+        EXPECT_EQ(given > 0, rank_count() > 1);
+        c.call(VOK_PDS_RELEASE);
+        EXPECT_EQ(communicators.take_all(), runs_out ? given : enough);
     }
 }
 

@@ -71,6 +71,20 @@ template <class Call> int64_t starve(int rank, const Call& call, int64_t step = 
     }
 }
 
+// For as long as this lasts, MPI returns its errors instead of ending the program.
+class ReturnedErrors {
+public:
+    ReturnedErrors() { handle_by(MPI_ERRORS_RETURN); }
+    ReturnedErrors(const ReturnedErrors&) = delete;
+    ~ReturnedErrors() { handle_by(MPI_ERRORS_ARE_FATAL); }
+
+private:
+    static void handle_by(MPI_Errhandler handler)
+    {
+        for (const MPI_Comm comm : {MPI_COMM_WORLD, MPI_COMM_SELF}) MPI_Comm_set_errhandler(comm, handler);
+    }
+};
+
 inline void start_mpi()
 {
 #ifdef __SANITIZE_ADDRESS__

@@ -168,7 +168,11 @@ TEST(SpreadPath, GathersTheSchurComplementAndSolvesAroundIt)
             c.pass(system.a), c.mark_every(step);
             const Numbers expected = own_rank() == 0 ? schur_complement(system.a, step) : Numbers();
             c.x.assign(expected.size(), nan_value<Number>());
-            ASSERT_EQ(c.call(12), 0);
+            const Numbers values = std::exchange(c.a, {});
+            c.iparm[VOK_PDS_SCALING] = 1;
+            ASSERT_EQ(c.call(11), 0);  // which neither scales nor needs values
+            c.a = values;
+            ASSERT_EQ(c.call(22), 0);
             EXPECT_LE(largest_difference(c.x, expected), 1e-12);
 
             c.pass(system.b);
@@ -181,6 +185,17 @@ TEST(SpreadPath, GathersTheSchurComplementAndSolvesAroundIt)
             }
             EXPECT_LE(c.distance_from(system.x), 1e-12);
         }
+}
+
+TEST(SpreadPath, KeepsNoSchurComplementAsRows)
+{
+    for (const i64 mode : {3, 4}) {
+        Caller c;
+        c.iparm[VOK_PDS_SCHUR] = mode;
+        c.pass(grid_matrix(2, 4, 4)), c.mark_every(3);
+        c.x.resize(36);
+        EXPECT_EQ(c.call(12), VOK_PDS_BAD_ARGUMENT);
+    }
 }
 
 TEST(SpreadPath, SolvesPartiallyLikeOneProcess)

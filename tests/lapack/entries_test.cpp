@@ -98,6 +98,12 @@ TYPED_TEST(LapackEntries, SolveInEveryStorage)
         core::sytrf('L', n, a.full.data(), n, a.ipiv.data(), work.data(), i64(work.size()), &a.info);
         threaded::sytrs('L', n, 1, a.full.data(), n, a.ipiv.data(), x, n, &a.info);
     });
+    i64 factored = 0;
+    a.expect_solves("lasyf", false, [&](T* x) {
+        threaded::lasyf('L', n, n, &factored, a.full.data(), n, a.ipiv.data(), work.data(), n, &a.info);
+        threaded::sytrs('L', n, 1, a.full.data(), n, a.ipiv.data(), x, n, &a.info);
+    });
+    EXPECT_EQ(factored, n);
     a.expect_solves("pttrs", false, [&](T* x) {
         core::pttrf(n, a.diagonal.data(), a.other.data(), &a.info);
         if constexpr (is_complex<T>)
@@ -115,6 +121,10 @@ TYPED_TEST(LapackEntries, SolveInEveryStorage)
             core::hetrf('L', n, a.full.data(), n, a.ipiv.data(), work.data(), i64(work.size()), &a.info);
             threaded::hetrs('L', n, 1, a.full.data(), n, a.ipiv.data(), x, n, &a.info);
         });
+        a.expect_solves("lahef", false, [&](T* x) {
+            threaded::lahef('L', n, n, &factored, a.full.data(), n, a.ipiv.data(), work.data(), n, &a.info);
+            threaded::hetrs('L', n, 1, a.full.data(), n, a.ipiv.data(), x, n, &a.info);
+        });
     }
     a.expect_solves("gttrs", false, [&](T* x) {
         auto upper = a.off;
@@ -122,6 +132,19 @@ TYPED_TEST(LapackEntries, SolveInEveryStorage)
         threaded::gttrs('N', n, 1, a.off.data(), a.middle.data(), upper.data(), a.second.data(), a.ipiv.data(), x, n,
                         &a.info);
     });
+}
+
+TYPED_TEST(LapackEntries, FillCopyAndInterchange)
+{
+    using T = TypeParam;
+    std::vector<T> a(9), upper(9, T(7));
+    threaded::laset('A', 3, 3, T(1), T(5), a.data(), 3);
+    EXPECT_EQ(a, (std::vector<T>{5, 1, 1, 1, 5, 1, 1, 1, 5}));
+    threaded::lacpy('U', 3, 3, a.data(), 3, upper.data(), 3);
+    EXPECT_EQ(upper, (std::vector<T>{5, 7, 7, 1, 5, 7, 1, 1, 5}));
+    const i64 ipiv[] = {2, 3};
+    threaded::laswp(3, upper.data(), 3, 1, 2, ipiv, 1);
+    EXPECT_EQ(upper, (std::vector<T>{7, 7, 5, 5, 7, 1, 1, 5, 1}));
 }
 
 TYPED_TEST(LapackEntries, MeasureMatrices)
@@ -174,6 +197,95 @@ TYPED_TEST(LapackEntries, ReduceToTridiagonalForm)
     threaded::sptrd('x', -1, q.data(), nullptr, nullptr, tau.data(), &info);
     EXPECT_EQ(info, -1);
     EXPECT_NE(this->reports().find("argument 1"), std::string::npos);
+}
+
+// The bidiagonal form B has the singular values of the matrix, so B^T B has their squares.
+TYPED_TEST(LapackEntries, ReduceToBidiagonalForm)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    using A = Tridiagonal<T>;
+    constexpr i64 n = A::n;
+    A a;
+    std::vector<T> tauq(n), taup(n), x(n * n), y(n * n);
+    threaded::labrd(n, n, n, a.full.data(), n, a.diagonal.data(), a.beside.data(), tauq.data(), taup.data(), x.data(),
+                    n, y.data(), n);
+    std::vector<R> d(n), e(n);
+    for (size_t i = 0; i < n; ++i) {
+        const R above = i > 0 ? a.beside[i - 1] : R(0);
+        d[i] = a.diagonal[i] * a.diagonal[i] + above * above;
+        e[i] = a.diagonal[i] * a.beside[i];
+    }
+    core::sterf(n, d.data(), e.data(), &a.info);
+    for (i64 k = 0; k < n; ++k)
+        EXPECT_NEAR(std::sqrt(d[size_t(k)]), 4 - 2 * std::cos(double(k + 1) * M_PI / double(n + 1)), 1e-4);
+}
+
+// Long enough to be divided; its eigenvalues are 4 - 2 cos(k pi / (n + 1)).
+TYPED_TEST(LapackEntries, DivideTridiagonalMatrices)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    constexpr i64 n = 60;
+    std::vector<R> d(n, 4), e(n, 1), real_work(20 * n + 4 * n * n);
+    std::vector<T> q(n * n), stored(n * n);
+    std::vector<i64> integers(50 * n);
+    for (i64 i = 0; i < n; ++i) q[size_t(i * (n + 1))] = T(1);
+    i64 info = -1;
+    if constexpr (is_complex<T>)
+        threaded::laed0(n, n, d.data(), e.data(), q.data(), n, stored.data(), n, real_work.data(), integers.data(),
+                        &info);
+    else
+        threaded::laed0(2, n, n, d.data(), e.data(), q.data(), n, stored.data(), n, real_work.data(), integers.data(),
+                        &info);
+    ASSERT_EQ(info, 0);
+    for (i64 k = 0; k < n; ++k) {
+        const R eigenvalue = R(4 - 2 * std::cos(double(k + 1) * M_PI / double(n + 1)));
+        EXPECT_NEAR(d[size_t(k)], eigenvalue, 1e-5);
+        const T* const vector = &q[size_t(k * n)];
+        EXPECT_NEAR(std::abs(T(4) * vector[0] + vector[1] - eigenvalue * vector[0]), 0, 1e-5);
+    }
+}
+
+// [4 1; 1 5] as two matrices of order 1 and what joins them.
+TEST(DivideAndConquer, MergesTwoEigenvalues)
+{
+    using T = double;
+    T d[] = {3, 4}, q[] = {1, 0, 0, 1}, rho = 1, z[] = {1, 1}, lambda[2], w[2], q2[4], s[4];
+    i64 k = 0, sorted[] = {1, 1}, index[2], grouped[2], deflated[2], types[4], info = -1;
+    threaded::laed2(&k, 2, 1, d, q, 2, sorted, &rho, z, lambda, w, q2, index, grouped, deflated, types, &info);
+    EXPECT_EQ(info, 0);
+    ASSERT_EQ(k, 2);
+    threaded::laed3(k, 2, 1, d, q, 2, rho, lambda, q2, grouped, types, w, s, &info);
+    EXPECT_EQ(info, 0);
+    EXPECT_NEAR(d[0], 4.5 - std::sqrt(1.25), 1e-5);
+    EXPECT_NEAR(d[1], 4.5 + std::sqrt(1.25), 1e-5);
+    EXPECT_NEAR(4 * q[0] + q[1], d[0] * q[0], 1e-5);
+}
+
+// The eigenvalues of a pair add up to the trace of inv(B) * A.
+TEST(ComplexPairs, KeepTheirEigenvaluesInTriangularForm)
+{
+    using T = vok_complex16;
+    constexpr i64 n = 7;
+    auto a = random_values<T>(n * n, 1), b = random_values<T>(n * n, 2), quotient = a;
+    for (i64 j = 0; j < n; ++j) {
+        b[size_t(j * (n + 1))] = T(4);
+        std::fill_n(&b[size_t(j * (n + 1))] + 1, n - 1 - j, T(0));
+    }
+    core::trsm('L', 'U', 'N', 'N', n, n, T(1), b.data(), n, quotient.data(), n);
+    std::vector<T> alpha(n), beta(n), work(64 * n);
+    std::vector<Real<T>> real_work(n);
+    T unused;
+    i64 info = -1;
+    threaded::gghrd('N', 'N', n, 1, n, a.data(), n, b.data(), n, &unused, 1, &unused, 1, &info);
+    ASSERT_EQ(info, 0);
+    threaded::hgeqz('E', 'N', 'N', n, 1, n, a.data(), n, b.data(), n, alpha.data(), beta.data(), &unused, 1, &unused, 1,
+                    work.data(), i64(work.size()), real_work.data(), &info);
+    ASSERT_EQ(info, 0);
+    T difference = 0;
+    for (size_t i = 0; i < n; ++i) difference += alpha[i] / beta[i] - quotient[i * (n + 1)];
+    EXPECT_NEAR(std::abs(difference), 0, 1e-5);
 }
 
 TYPED_TEST(LapackEntries, InvertTriangles)
@@ -261,6 +373,36 @@ TYPED_TEST(LapackEntries, SayWhenThereIsNoKernel)
     gbbrdm(25);
     EXPECT_EQ(info, -16);
     EXPECT_NE(this->reports().find("argument 16"), std::string::npos);
+
+    // These have no status.
+    const auto expect_mention = [&](const char* routine) {
+        EXPECT_NE(this->reports().find(routine), std::string::npos) << routine;
+    };
+    threaded::spffrt2(&a);
+    expect_mention("SPFFRT2");
+    threaded::spffrtx(&a);
+    expect_mention("SPFFRTX");
+    threaded::laeh2(&a);
+    expect_mention("LAEH2");
+    if constexpr (is_complex<T>) {
+        threaded::lahpf('U', nullptr, nullptr, nullptr, &a, nullptr, nullptr, nullptr, &info);
+        expect_report("LAHPF");
+        threaded::gghrd_applycr(&a);
+        expect_mention("GGHRD_APPLYCR");
+        threaded::hgeqz_applycr(&a);
+        expect_mention("HGEQZ_APPLYCR");
+    } else {
+        const auto lasinc = [&](i64 size) {
+            threaded::lasinc(nullptr, nullptr, 1, 1, 1, size, &a, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
+                             nullptr, nullptr, nullptr, nullptr);
+        };
+        lasinc(0);
+        EXPECT_EQ(this->reports(), "");
+        lasinc(1);
+        expect_mention("LASINC");
+        threaded::lasr3_csd('L', 'V', 'F', 2, 1, 1, &a, 1, &a, 2, &a, nullptr, nullptr);
+        expect_mention("LASR3_CSD");
+    }
 }
 
 }  // namespace

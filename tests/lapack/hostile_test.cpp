@@ -3,6 +3,7 @@
 #include <vok/core_lapack.h>
 
 #include <array>
+#include <functional>
 
 #include "batch_calls.hpp"
 #include "core/testing.h"
@@ -110,6 +111,43 @@ TYPED_TEST(Hostile, NegativeSizesAreRefusedOnAnyNumberOfThreads)
         }
 }
 
+// The sizes are worth threads. On one, the kernels answer themselves.
+TYPED_TEST(Hostile, RefusedMatricesStayAsTheyAreOnAnyNumberOfThreads)
+{
+    using T = TypeParam;
+    constexpr i64 n = 360;
+    const auto q = random_values<T>(n * n, 1), before = random_values<T>(n * n, 2);
+    std::vector<T> a, tau(n);
+    std::vector<i64> ipiv(n);
+    T* const work = this->work.data();
+    const i64 lwork = this->lwork;
+    i64* const info = &this->info;
+    const struct {
+        std::function<void()> call;
+        i64 refusal;
+    } cases[] = {
+        {[&] { threaded::getrf(-n, n, a.data(), n, ipiv.data(), info); }, -1},
+        {[&] { threaded::getrf(n, n, a.data(), n - 1, ipiv.data(), info); }, -4},
+        {[&] { threaded::potrf('X', n, a.data(), n, info); }, -1},
+        {[&] { threaded::potrf('U', n, a.data(), n - 1, info); }, -4},
+        {[&] { threaded::geqrf(n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -4},
+        {[&] { threaded::gelqf(n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -4},
+        {[&] { threaded::orgqr(n, -n, 0, a.data(), n, tau.data(), work, lwork, info); }, -2},
+        {[&] { threaded::orgqr(n, n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -5},
+        {[&] { threaded::ormqr('L', 'X', n, n, n, q.data(), n, tau.data(), a.data(), n, work, lwork, info); }, -2},
+        {[&] { threaded::ormlq('L', 'N', n, n, n, q.data(), n, tau.data(), a.data(), n - 1, work, lwork, info); }, -10},
+    };
+    for (const i32 threads : thread_counts)
+        for (size_t i = 0; i < std::size(cases); ++i) {
+            SCOPED_TRACE(testing::Message() << "case " << i << ", " << threads << " threads");
+            const ThreadCap cap(threads);
+            a = before;
+            cases[i].call();
+            EXPECT_EQ(*info, cases[i].refusal);
+            EXPECT_TRUE(a == before);
+        }
+}
+
 // Scaling a column of A scales that of R, and changes nothing else.
 TYPED_TEST(Hostile, QrTakesColumnsOfAnySize)
 {
@@ -200,6 +238,17 @@ TEST(HostileSolve, TheTriangleIsScaledBeforeItMultiplies)
     threaded::latrsm_uxny('C', 2, 1, a, 2, x.data(), 2, &scale, colnorm, &shift, 1e-300, tfactor);
     EXPECT_EQ(scale, big);
     EXPECT_EQ(x, (std::vector<T>{0x1p200, -0x1p200}));
+}
+
+TEST(HostileRotations, RefusedMatricesStayAsTheyAre)
+{
+    constexpr i64 n = 200, k = 8;
+    const std::vector<double> cs(2 * k * n, std::sqrt(0.5));
+    const auto before = random_values<double>(n * n);
+    auto a = before;
+    threaded::lasr3('R', 'V', 'F', n, n, k, cs.data(), n, a.data(), n - 1, static_cast<double*>(nullptr), nullptr,
+                    nullptr);
+    EXPECT_TRUE(a == before);
 }
 
 TEST(HostileRotations, AnInfinityStaysWhereNothingTurnsIt)

@@ -105,6 +105,47 @@ TYPED_TEST(Orthogonal, GeneratedColumnsAreOrthogonalAndGiveTheMatrixBack)
         }
 }
 
+// The other factorizations form a Q whose columns, or rows, are orthonormal and span those of the matrix.
+TYPED_TEST(Orthogonal, EveryFactorizationFormsItsQ)
+{
+    using T = TypeParam;
+    struct {
+        const char* name;
+        void (*factor)(i64, i64, T*, i64, T*, T*, i64, i64*);
+        void (*form)(i64, i64, i64, T*, i64, const T*, T*, i64, i64*);
+        bool in_columns;
+    } const factorizations[] = {
+        {"LQ", core::gelqf, threaded::orglq, false},
+        {"QL", core::geqlf, threaded::orgql, true},
+        {"RQ", core::gerqf, threaded::orgrq, false},
+    };
+    constexpr i64 order = 50, k = 20;
+    constexpr char turned = transposition<T>;
+    const auto a = random_values<T>(order * k, 1);
+    std::vector<T> tau(k), work(64 * order), identity(k * k), gram(k * k), inner(k * k), back(order * k);
+    for (i64 i = 0; i < k; ++i) identity[size_t(i * (k + 1))] = T(1);
+    for (const auto& [name, factor, form, in_columns] : factorizations) {
+        SCOPED_TRACE(name);
+        const i64 rows = in_columns ? order : k, columns = in_columns ? k : order;
+        auto q = a;
+        i64 info = -1;
+        factor(rows, columns, q.data(), rows, tau.data(), work.data(), i64(work.size()), &info);
+        form(rows, columns, k, q.data(), rows, tau.data(), work.data(), i64(work.size()), &info);
+        ASSERT_EQ(info, 0);
+        const char first = in_columns ? turned : 'N', second = in_columns ? 'N' : turned;
+        const T* const left = in_columns ? q.data() : a.data();
+        const T* const right = in_columns ? a.data() : q.data();
+        threaded::gemm(first, second, k, k, order, T(1), q.data(), rows, q.data(), rows, T(0), gram.data(), k);
+        expect_near(gram, identity, tolerance<T>(order));
+        threaded::gemm(first, second, k, k, order, T(1), left, rows, right, rows, T(0), inner.data(), k);
+        if (in_columns)
+            threaded::gemm('N', 'N', order, k, k, T(1), q.data(), order, inner.data(), k, T(0), back.data(), order);
+        else
+            threaded::gemm('N', 'N', k, order, k, T(1), inner.data(), k, q.data(), k, T(0), back.data(), k);
+        expect_near(back, a, tolerance<T>(order));
+    }
+}
+
 // A = QR for all ways to cut the rows, seen through the product with Q from both sides.
 TYPED_TEST(Orthogonal, TallMatricesAreFactoredInParts)
 {

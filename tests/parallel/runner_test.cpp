@@ -2,6 +2,7 @@
 #include "layer/parallel/runner.hpp"
 
 #include <vok/core_blas.h>
+#include <vok/core_lapack.h>
 #include <vok/lapack_batch.h>
 #include <vok/threaders.h>
 
@@ -13,6 +14,7 @@
 #include <atomic>
 #include <cfenv>
 #include <functional>
+#include <optional>
 #include <thread>
 
 #include "core/testing.h"
@@ -44,6 +46,11 @@ struct Census {
 };
 
 Census in_kernels;
+
+// Products with this factor keep their threads until another call reaches a kernel.
+constexpr double lasting_factor = 0x1p-9;
+std::atomic<i64> lasting_kernels = 0;
+std::atomic<bool> may_end = false;
 
 // Eight cores and as many threads, whatever this machine has.
 class Runner : public testing::Test {
@@ -140,36 +147,102 @@ TEST_F(Runner, NestedRegionsShareTheCap)
         });
 }
 
+// Another thread's call, which leaves one thread of the arena to others. It ends when one of them reaches a kernel.
+class OtherCall {
+public:
+    explicit OtherCall(tbb::task_arena& arena) : arena_(arena)
+    {
+        wait_until([] { return lasting_kernels == threads; });
+    }
+    ~OtherCall() { may_end = true; }
+
+private:
+    static constexpr i64 threads = 7, n = 500;
+
+    void multiply() const
+    {
+        const ThreadCap cap(threads);
+        std::vector<double> a(n * n), c(n * n);
+        threaded::gemm('N', 'N', n, n, n, lasting_factor, a.data(), n, a.data(), n, 0.0, c.data(), n);
+    }
+
+    tbb::task_arena& arena_;
+    const std::jthread caller_{[this] {
+        may_end = false;
+        arena_.execute([this] { multiply(); });
+    }};
+};
+
+// Calls that last some milliseconds on one thread. Each overwrites the matrix that it gets.
+class LongCalls {
+public:
+    static constexpr i64 n = 1000;
+
+    LongCalls()
+    {
+        for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))] = n;
+    }
+
+    std::vector<double> a = random_values<double>(n * n);
+    const std::pair<const char*, std::function<void(double*)>> all[7] = {
+        {"gemm", [&](double* c) { threaded::gemm('N', 'N', n, n, n, 1.0, x, n, x, n, 0.0, c, n); }},
+        {"syrk", [&](double* c) { threaded::syrk('L', 'N', n, n, 1.0, x, n, 0.0, c, n); }},
+        {"trsm", [&](double* c) { threaded::trsm('L', 'L', 'N', 'N', n, n, 1.0, x, n, c, n); }},
+        {"getrf", [&](double* c) { threaded::getrf(n, n, c, n, pivots.data(), &info); }},
+        {"potrf", [&](double* c) { threaded::potrf('L', n, c, n, &info); }},
+        {"geqrf", [&](double* c) { threaded::geqrf(n, n, c, n, tau.data(), work.data(), n * n, &info); }},
+        {"ormqr", [&](double* c) {
+             std::fill(tau.begin(), tau.end(), 1e-6);
+             threaded::ormqr('L', 'N', n, n, n, x, n, tau.data(), c, n, work.data(), n * n, &info);
+         }}};
+
+private:
+    const double* const x = a.data();
+    std::vector<double> tau = std::vector<double>(n), work = std::vector<double>(n * n);
+    std::vector<i64> pivots = std::vector<i64>(n);
+    i64 info = 0;
+};
+
 TEST_F(Runner, RoutinesKeepToTheCap)
 {
-    constexpr i64 n = 600;
-    const auto matrix = random_values<double>(n * n);
-    std::vector<double> a, b(n * n), tau(n, 0.1), work(n * n);
-    std::vector<i64> pivots(n);
-    i64 info;
-    const std::pair<const char*, std::function<void()>> calls[] = {
-        {"gemm", [&] { threaded::gemm('N', 'N', n, n, n, 1.0, a.data(), n, a.data(), n, 0.0, b.data(), n); }},
-        {"getrf", [&] { threaded::getrf(n, n, a.data(), n, pivots.data(), &info); }},
-        {"geqrf", [&] { threaded::geqrf(n, n, a.data(), n, tau.data(), work.data(), n * n, &info); }}};
-    for (const auto& [name, call] : calls)
-        machine.execute([&] {
-            const ThreadCap capped(2);
-            a = matrix;
+    const LongCalls calls;
+    for (const bool alone : {true, false})
+        for (const auto& [name, call] : calls.all) {
+            std::optional<OtherCall> other;
+            if (!alone) other.emplace(machine);
+            auto c = calls.a;
             in_kernels.most = 0;
-            call();
+            machine.execute([&] {
+                const ThreadCap capped(2);
+                call(c.data());
+            });
             EXPECT_TRUE(in_kernels.most == 1 || in_kernels.most == 2) << name << ": " << in_kernels.most;
-        });
+        }
+}
+
+TEST_F(Runner, ALongCallIsJoinedByTheThreadsOfOneThatEndsBeforeIt)
+{
+    const LongCalls calls;
+    for (const auto& [name, call] : calls.all) {
+        auto alone = calls.a, joined = calls.a;
+        machine.execute([&] { call(alone.data()); });
+        const OtherCall other(machine);
+        in_kernels.most = 0;
+        machine.execute([&] { call(joined.data()); });
+        EXPECT_GT(in_kernels.most, 1) << name;
+        expect_near(joined, alone, 1e-9);
+    }
 }
 
 TEST_F(Runner, TwoArenasGetHalfOfTheMachineEach)
 {
     tbb::task_arena first(4), second(4);
     first.execute([&] {
-        const Crew one(8);
+        const Crew one(8, 1e6);
         EXPECT_EQ(one.threads(), 4);
         std::thread([&] {
             second.execute([] {
-                const Crew other(8);
+                const Crew other(8, 1e6);
                 EXPECT_EQ(other.threads(), 4);
                 Census census;
                 run_parallel(2000, [&](i64) { census.visit(); });
@@ -184,12 +257,12 @@ TEST_F(Runner, ShortCallsWakeNoWorkersUnlessTheyAddUp)
     machine.execute([] {
         const auto after_pause = [](double nanoseconds) {
             linger();
-            return Crew(8, nanoseconds).threads();
+            return Crew(8, nanoseconds, Crew::InARow{}).threads();
         };
         EXPECT_EQ(after_pause(1e6), 8);
         for (int call = 0; call < 5; ++call) EXPECT_EQ(after_pause(1e5), 1);
         i64 threads = 1;
-        for (int call = 0; call < 1000; ++call) threads = std::max(threads, Crew(8, 1e5).threads());
+        for (int call = 0; call < 1000; ++call) threads = std::max(threads, Crew(8, 1e5, Crew::InARow{}).threads());
         EXPECT_EQ(threads, 8);
         vok_serv_cbwr_set(VOK_CBWR_STRICT);
         EXPECT_EQ(after_pause(1e5), 8);
@@ -211,16 +284,15 @@ TEST_F(Runner, InStrictModeNeitherTheArenaNorOtherCallsChangeABit)
     const ThreadCap cap(8);
     vok_serv_cbwr_set(VOK_CBWR_STRICT);
     for (const auto& [name, call] : calls) {
-        const auto result = [&](int arena, i64 taken_by_others) {
+        const auto result = [&](int arena) {
             auto c = a;
-            tbb::task_arena(arena).execute([&] {
-                const Crew others(taken_by_others);
-                call(c.data());
-            });
+            tbb::task_arena(arena).execute([&] { call(c.data()); });
             return c;
         };
-        const auto alone = result(8, 1);
-        EXPECT_TRUE(alone == result(8, 7) && alone == result(3, 1) && alone == result(1, 1)) << name;
+        const auto alone = result(8);
+        EXPECT_TRUE(alone == result(3) && alone == result(1)) << name;
+        const OtherCall other(machine);
+        EXPECT_TRUE(alone == result(8)) << name;
     }
     vok_serv_cbwr_set(0);
 }
@@ -277,12 +349,31 @@ TEST_F(Runner, HandsExceptionsToTheCaller)
 }  // namespace
 }  // namespace vok::test
 
-// Stands between the layer and the core's kernel.
+// These stand between the layer and the core's kernels.
 extern "C" void vok_blas_xdgemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,
                                 const int64_t* k, const double* alpha, const double* a, const int64_t* lda,
                                 const double* b, const int64_t* ldb, const double* beta, double* c, const int64_t* ldc)
 {
+    using namespace vok::test;
     static const auto kernel = reinterpret_cast<decltype(&vok_blas_xdgemm)>(dlsym(RTLD_NEXT, "vok_blas_xdgemm"));
-    vok::test::in_kernels.visit();
+    if (*alpha == lasting_factor) {
+        ++lasting_kernels;
+        vok::wait_until([] { return may_end.load(); });
+        --lasting_kernels;
+        return;
+    }
+    may_end = true;
+    in_kernels.visit();
     kernel(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc);
+}
+
+extern "C" void vok_lapack_xdlarfb(const char* side, const char* trans, const char* direct, const char* storev,
+                                   const int64_t* m, const int64_t* n, const int64_t* k, const double* v,
+                                   const int64_t* ldv, const double* t, const int64_t* ldt, double* c,
+                                   const int64_t* ldc, double* work, const int64_t* ldwork)
+{
+    static const auto kernel = reinterpret_cast<decltype(&vok_lapack_xdlarfb)>(dlsym(RTLD_NEXT, "vok_lapack_xdlarfb"));
+    vok::test::may_end = true;
+    vok::test::in_kernels.visit();
+    kernel(side, trans, direct, storev, m, n, k, v, ldv, t, ldt, c, ldc, work, ldwork);
 }

@@ -23,7 +23,7 @@ void run_together(i64 members, const std::function<void(i64 member)>& body)
 TEST(Team, NobodyGoesAheadOfTheOthers)
 {
     constexpr int steps = 300;
-    for (const i64 members : {1, 2, 5}) {
+    for (const i64 members : {1, 2, 4, 5}) {
         Team team(members);
         std::vector<int> done(size_t(members), 0);  // plain values: the team must make them visible
         run_together(members, [&](i64 member) {

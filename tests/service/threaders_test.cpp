@@ -59,6 +59,110 @@ TEST(VectorMath, PartsSeeTheCallersSettingsAndGiveBackOneStatus)
     }
 }
 
+// Every shape of kernel has to get its own arguments for each part: in parts and in one go it writes the same.
+TEST(VectorMath, KernelsOfEveryShapeAreShared)
+{
+    constexpr i32 n = 5000;
+    const auto a = random_values<double>(3 * n, 1), b = random_values<double>(3 * n, 2);
+    const auto z = random_values<vok_complex16>(n, 3);
+    std::vector<double> first(2 * n), second(2 * n);
+    const double *const x = a.data(), *const y = b.data();
+    double *const r = first.data(), *const q = second.data();
+    const auto check = [&](const char* shape, auto threader, auto kernel, auto... arguments) {
+        std::ranges::fill(first, 0);
+        std::ranges::fill(second, 0);
+        kernel(n, arguments...);
+        const auto expected_first = first, expected_second = second;
+        std::ranges::fill(first, 0);
+        std::ranges::fill(second, 0);
+        parts = 0;
+        threader(kernel, n, arguments..., 100, core_module());
+        EXPECT_GT(parts, 1) << shape;
+        EXPECT_EQ(first, expected_first) << shape;
+        EXPECT_EQ(second, expected_second) << shape;
+    };
+    using D = double;
+    check(
+        "1i_1o", vok_vml_serv_threader_d_1i_1o,
+        [](i32 n, const D* a, D* r) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) r[i] = -a[i];
+        },
+        x, r);
+    check(
+        "complex to real", vok_vml_serv_threader_z_1i_d_1o,
+        [](i32 n, const vok_complex16* a, D* r) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) r[i] = a[i].imag();
+        },
+        z.data(), r);
+    check(
+        "2i_1o", vok_vml_serv_threader_d_2i_1o,
+        [](i32 n, const D* a, const D* b, D* r) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) r[i] = a[i] - b[i];
+        },
+        x, y, r);
+    check(
+        "2iI_1oI", vok_vml_serv_threader_d_2iI_1oI,
+        [](i32 n, const D* a, i32 inca, const D* b, i32 incb, D* r, i32 incr) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) r[i * incr] = a[i * inca] - b[i * incb];
+        },
+        x, 3, y, 1, r, 2);
+    check(
+        "1i_2o", vok_vml_serv_threader_d_1i_2o,
+        [](i32 n, const D* a, D* r, D* q) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) {
+                r[i] = 2 * a[i];
+                q[i] = 3 * a[i];
+            }
+        },
+        x, r, q);
+    check(
+        "1iI_2oI", vok_vml_serv_threader_d_1iI_2oI,
+        [](i32 n, const D* a, i32 inca, D* r, i32 incr, D* q, i32 incq) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) {
+                r[i * incr] = 2 * a[i * inca];
+                q[i * incq] = 3 * a[i * inca];
+            }
+        },
+        x, 3, r, 2, q, 1);
+    check(
+        "one b for all", vok_vml_serv_threader_d_cd_2i_d_1o,
+        [](i32 n, const D* a, D b, D* r) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) r[i] = a[i] - b;
+        },
+        x, 7., r);
+    check(
+        "one b for all, with increments", vok_vml_serv_threader_d_cd_2iI_d_1oI,
+        [](i32 n, const D* a, i32 inca, D b, D* r, i32 incr) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) r[i * incr] = a[i * inca] - b;
+        },
+        x, 3, 7., r, 2);
+    check(
+        "6i_1o", vok_vml_serv_threader_d_6i_1o,
+        [](i32 n, const D* a, const D* b, D s, D t, D u, D v, D* r) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) r[i] = (s * a[i] + t) / (u * b[i] + v);
+        },
+        x, y, 2., 3., 4., 5., r);
+    check(
+        "6iI_1oI", vok_vml_serv_threader_d_6iI_1oI,
+        [](i32 n, const D* a, i32 inca, const D* b, i32 incb, D s, D t, D u, D v, D* r, i32 incr) {
+            ++parts;
+            for (i32 i = 0; i < n; ++i) r[i * incr] = (s * a[i * inca] + t) / (u * b[i * incb] + v);
+        },
+        x, 3, y, 1, 2., 3., 4., 5., r, 2);
+    i32 shortest = 0;
+    EXPECT_EQ(vok_vml_serv_GetMinN(&shortest), 1);
+    EXPECT_EQ(shortest, 1);
+}
+
 TEST(VectorMath, MissingFunctionsEndTheProcess)
 {
     // In a fresh process: a copy of this one would lack the scheduler's threads, but not the locks they hold.
@@ -116,6 +220,9 @@ TEST(IndexLoops, CutTheIndicesAsEachFamilyDoes)
         vok_df_serv_threader_sections(100, &sections, visit);
         EXPECT_EQ(sections.calls, 8);
         EXPECT_EQ(vok_vsl_serv_threader_get_num_threads_limit(), 8);
+
+        const std::set<Visit> in_order{{0, 0, 1}, {1, 0, 1}, {2, 0, 1}};
+        EXPECT_EQ(run(vok_vsl_serv_threader_for_ordered, 3, 8), in_order);
     });
 }
 
@@ -132,6 +239,19 @@ TEST(IndexLoops, RunFromSeveralThreadsAtOnce)
             }
         });
     for (auto& caller : callers) caller.join();
+}
+
+TEST(SingleCalls, HandOnTheirArgumentsAndTheAnswer)
+{
+    i64 factor = 100;
+    const vok_ordered_body digits = [](i64 a, i64 b, i64 c, void* factor) {
+        return a + 10 * b + *static_cast<i64*>(factor) * c;
+    };
+    EXPECT_EQ(vok_df_serv_threader_ordered(1, 2, 3, &factor, digits), 321);
+    const vok_part_body whole = [](i64 part, i64 parts, void* factor) {
+        return part == 0 && parts == 1 ? *static_cast<i64*>(factor) : 0;
+    };
+    EXPECT_EQ(vok_conv_do_parallel(whole, &factor), 100);
 }
 
 TEST(Transforms, LeadToTheDescriptorsOwnFunction)

@@ -41,6 +41,18 @@ TEST(ThreadCap, BelongsToTheThreadThatSetIt)
     EXPECT_EQ(vok_serv_vok_get_max_threads(), 6);
 }
 
+TEST(ThreadCount, SettingsThatBelongToTheSchedulerChangeNothing)
+{
+    vok_serv_set_dynamic(0);
+    EXPECT_EQ(vok_serv_get_dynamic(), 1);
+    vok_serv_set_num_stripes(3);
+    EXPECT_EQ(vok_serv_get_num_stripes(), 1);
+    EXPECT_EQ(vok_serv_domain_set_num_threads(3, 0), 1);
+    EXPECT_EQ(vok_serv_domain_get_max_threads(0), 1);
+    EXPECT_EQ(vok_serv_omp_in_parallel(), 0);
+    EXPECT_EQ(vok_serv_get_thread_layer(), 4);
+}
+
 TEST(Slices, CoverEverythingOnceInOrder)
 {
     for (const auto rule : {slice_even, slice_ceil})

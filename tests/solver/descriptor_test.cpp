@@ -167,6 +167,10 @@ TEST(Descriptor, GatherAndScatterChooseMapAndFactorsByTypeAndOperation)
         psol_fwgath_vavoviv_quv(types, nullptr, 3, type, 1, to.data(), from.data(), perm, match, scaling, scaled,
                                 divide, first, operation);
         EXPECT_EQ(to, gathered);
+        to.assign(3, kept);
+        psol_fwgath_vavoviv(types, nullptr, 3, type, 1, to.data(), from.data(), perm, match, scaling, scaled, divide,
+                            first, operation);
+        EXPECT_EQ(to, gathered);
 
         to.assign(3, kept);
         i32 threads = 8;

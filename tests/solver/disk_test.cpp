@@ -51,7 +51,7 @@ TEST(Disk, SolvesAllTypesWithBuffersFarSmallerThanTheFactor)
                     caller.pass(b);
                     ASSERT_EQ(caller.call(33), 0);
                     EXPECT_LT(residual(a, caller.x, b, operation), caller.tolerance());
-                    EXPECT_EQ(caller.iparm[6], 0);
+                    EXPECT_EQ(caller.iparm[6], !is_definite(type));  // the solution is good at once
                 }
             }
 }

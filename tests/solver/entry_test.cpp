@@ -390,7 +390,7 @@ TEST(Entry, RefusesBadArgumentsAndKeepsItsFactor)
         REFUSAL(11, c.iparm[35] = 1),
         REFUSAL(11, (c.iparm[30] = 1, c.perm.assign(c.n, 0))),
         REFUSAL(11, (c.iparm[30] = 1, c.perm.assign(c.n, 2))),
-        REFUSAL(11, (c.iparm[35] = 3, c.perm.assign(c.n, 1))),
+        REFUSAL(11, (c.iparm[35] = 5, c.perm.assign(c.n, 1))),
         REFUSAL(13, (c.iparm[35] = 2, c.perm.assign(c.n, 1))),
         REFUSAL(11, (c.iparm[30] = c.iparm[38] = 1, c.perm.assign(c.n, 1))),
     };

@@ -69,44 +69,61 @@ TEST(FactorPhase, CountsThePivotThatIsNotPositive)
     EXPECT_EQ(caller.handle<i64>().iparm[13], 1);
 }
 
-template <class T> void expect_compressed_like_dense(int type, i64 on_disk, i32 (*driver)(void*))
+template <class T> void expect_compressed_like_dense(int type, i64 on_disk)
 {
     SCOPED_TRACE(type);
     // The marked rows of two separate grids: several supernodes, and a complement that isn't full.
     Edges edges = grid_edges(20, 15);
     for (const auto& [v, w] : grid_edges(6, 5)) edges.emplace_back(300 + v, 300 + w);
-    const SparseMatrix a = matrix_on(type, 330, edges);
+    SparseMatrix a = matrix_on(type, 330, edges);
+    // A boundary condition by penalty, which the scaling has to even out.
+    for (i64 i = 0; i < 20; ++i) a.rows[i][i] *= 1e30;
     const i64 m = 165;
     SolverCaller caller;
-    prepare(caller, a);
+    caller.pass(a);
     for (i64 i = 0; i < a.n(); ++i) caller.perm.push_back(i % 2);
     caller.iparm[35] = 1;
     caller.iparm[59] = on_disk;
     caller.x.resize(m * m);
     ASSERT_EQ(caller.call(12), 0);
 
-    auto& rows = caller.state<T, i32>().compressed_schur;
-    rows.wanted = true;
-    ASSERT_EQ(driver(caller.pt[0]), 0);
-    ASSERT_EQ(i64(rows.start.size()), m + 1);
+    struct {
+        const i64* start;
+        const i32* column;
+        const void* values;
+    } rows;
+    i32 error;
+    const auto find_rows = [&] { vok_pds_lp64_schur_rows(caller.pt, &rows.start, &rows.column, &rows.values, &error); };
+    find_rows();
+    EXPECT_EQ(error, -1);
+    const Numbers dense = std::exchange(caller.x, {});
+    caller.iparm[VOK_PDS_SCHUR] = 4;
+    ASSERT_EQ(caller.call(12), 0);
+    find_rows();
+    ASSERT_EQ(error, 0);
     EXPECT_LT(rows.start[m], passes_triangle(type) ? m * (m + 1) / 2 : m * m);
-    Numbers unpacked(m * m), expected = caller.x;
+    Numbers unpacked(m * m), expected = dense;
     for (i64 i = 0; i < m; ++i) {
-        const auto first = rows.column.begin() + rows.start[i], end = rows.column.begin() + rows.start[i + 1];
+        const i32 *const first = rows.column + rows.start[i], *const end = rows.column + rows.start[i + 1];
         EXPECT_EQ(std::adjacent_find(first, end, std::greater_equal()), end);
-        for (i64 p = rows.start[i]; p < rows.start[i + 1]; ++p) unpacked[i * m + rows.column[p]] = rows.values[p];
+        for (i64 p = rows.start[i]; p < rows.start[i + 1]; ++p)
+            unpacked[i * m + rows.column[p]] = static_cast<const T*>(rows.values)[p];
         if (passes_triangle(type)) std::fill(&expected[i * m + i] + 1, &expected[i * m] + m, 0);
     }
-    EXPECT_LE(largest_difference(unpacked, expected), 1e-13);
+    double size = 1;
+    for (const Number value : expected) size = std::max(size, std::abs(value));
+    EXPECT_LE(largest_difference(unpacked, expected), 1e-13 * size);
+
+    // The complement is factored too.
+    caller.pass(right_sides(a));
+    expect_solves(caller, a);
 }
 
 TEST(FactorPhase, ExportsTheSchurComplementAsCompressedRows)
 {
     for (const i64 on_disk : {0, 1}) {
-        for (const int type : {2, 1, 11})
-            expect_compressed_like_dense<double>(type, on_disk, vok_pds_lp64_pds_fct_omp_driver_real);
-        for (const int type : {-4, 3})
-            expect_compressed_like_dense<Number>(type, on_disk, vok_pds_lp64_pds_fct_omp_driver_cmplx);
+        for (const int type : {2, 1, 11}) expect_compressed_like_dense<double>(type, on_disk);
+        for (const int type : {-4, 3}) expect_compressed_like_dense<Number>(type, on_disk);
     }
 }
 

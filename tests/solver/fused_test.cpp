@@ -29,7 +29,6 @@ i64 call_driver(void (*driver)(const I*, const I*, I*, const I*, const I*, const
     std::vector<I> iparm = narrow(user.iparm);
     std::vector<T> x = typed(user.x);
     I error = 99;
-    user.state<T, I>().nrhs = user.nrhs;
     driver(&s[0], &s[1], iparm.data(), narrow(user.ia).data(), narrow(user.ja).data(), typed(user.a).data(), &threshold,
            narrow(user.perm).data(), x.data(), typed(user.b).data(), user.pt, &s[2], &error);
     user.iparm.assign(iparm.begin(), iparm.end());
@@ -79,9 +78,10 @@ TEST(Fused, EveryNameFactorsAndSolves)
         user.iparm[10] = user.iparm[12] = !is_definite(a.type);
         user.iparm[20] = driver.kind.ends_with("bk");
         user.pass(a);
+        user.nrhs = driver.many ? 3 : 1;  // the analysis keeps it for drivers that have no such argument
         ASSERT_EQ(user.call(11), 0);
         for (const i64 phase : {13, 33}) {
-            user.pass(right_sides(a, driver.many ? 3 : 1, unsigned(phase)));
+            user.pass(right_sides(a, user.nrhs, unsigned(phase)));
             ASSERT_EQ(driver.call(user, {phase}), 0);
             EXPECT_LT(residual(a, user.x, user.b, driver.transposition()), user.tolerance()) << phase;
         }

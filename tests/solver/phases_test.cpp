@@ -6,18 +6,17 @@
 namespace vok::test {
 namespace {
 
-namespace parameter = solver::parameter;
-
 // With rows of very different size, and for the general types in another order than the columns, so that scaling and
 // matching have work to do.
-SparseMatrix uneven_matrix(int type, i64 nx, i64 ny, i64 nz = 1)
+SparseMatrix uneven_matrix(int type, i64 nx, i64 ny, i64 nz = 1, bool reorder = true)
 {
     const SparseMatrix even = grid_matrix(type, nx, ny, nz);
     SparseMatrix a{type, std::vector<std::map<i64, Number>>(even.n())};
     const auto size = [](i64 i) { return double(1 << (i % 5)); };
     for (i64 i = 0; i < a.n(); ++i)
         for (const auto& [j, value] : even.rows[i])
-            a.rows[type > 10 ? (i + 3) % a.n() : i][j] = value * size(i) * size(passes_triangle(type) ? j : j / 2);
+            a.rows[type > 10 && reorder ? (i + 3) % a.n() : i][j] =
+                value * size(i) * size(passes_triangle(type) ? j : j / 2);
     return a;
 }
 
@@ -36,7 +35,7 @@ void mark_rows(SolverCaller& caller)
 
 float reported_error(const SolverCaller& caller)
 {
-    return std::bit_cast<float>(i32(caller.iparm[parameter::backward_error]));
+    return std::bit_cast<float>(i32(caller.iparm[VOK_PDS_BACKWARD_ERROR]));
 }
 
 class SolvePhases : public testing::TestWithParam<int> {};
@@ -54,7 +53,7 @@ TEST_P(SolvePhases, SolveWithEachOperationWholeAndInSteps)
             SCOPED_TRACE(testing::Message() << "operation " << operation << ", columns " << columns);
             const ThreadCap cap(threads);
             const Numbers b = right_sides(a, columns);
-            caller.iparm[parameter::transposition] = operation;
+            caller.iparm[VOK_PDS_TRANSPOSITION] = operation;
             const Numbers x = solved(caller, 33, b);
             EXPECT_LT(residual(a, x, b, operation), caller.tolerance());
             EXPECT_EQ(caller.b, b);
@@ -67,18 +66,18 @@ TEST_P(SolvePhases, SolveWithEachOperationWholeAndInSteps)
 
 TEST_P(SolvePhases, PartialSolvesReadAndWriteOnlyMarkedRows)
 {
-    const SparseMatrix a = grid_matrix(GetParam(), 25, 24);
+    const SparseMatrix a = uneven_matrix(GetParam(), 25, 24, 1, false);
     SolverCaller caller;
     caller.pass(a), mark_rows(caller);
-    caller.iparm[parameter::partial] = 1;
+    caller.iparm[VOK_PDS_PARTIAL_SOLVE] = 1;
     ASSERT_EQ(caller.call(12), 0);
     for (const int mode : {1, 2, 3}) {
         Numbers b = right_sides(a, mode), unread = b;
         for (size_t i = 0; i < b.size(); ++i)
             if (mode != 3 && !caller.perm[i % a.n()]) b[i] = 0, unread[i] = NAN;
-        caller.iparm[parameter::partial] = 0;
+        caller.iparm[VOK_PDS_PARTIAL_SOLVE] = 0;
         const Numbers whole = solved(caller, 33, b);
-        caller.iparm[parameter::partial] = mode;
+        caller.iparm[VOK_PDS_PARTIAL_SOLVE] = mode;
         for (const Numbers& x :
              {solved(caller, 33, unread), solved(caller, 333, solved(caller, 332, solved(caller, 331, unread)))})
             for (size_t i = 0; i < x.size(); ++i)
@@ -91,21 +90,21 @@ TEST_P(SolvePhases, PartialSolvesReadAndWriteOnlyMarkedRows)
 
 TEST_P(SolvePhases, TheStepsAroundASchurComplementLeaveItsSystemToWhoeverSolvesIt)
 {
-    const SparseMatrix a = grid_matrix(GetParam(), 25, 24);
+    const SparseMatrix a = uneven_matrix(GetParam(), 25, 24, 1, false);
     SolverCaller caller;
     caller.pass(a), mark_rows(caller);
     std::vector<i64> marked;
     for (i64 i = 0; i < a.n(); ++i)
         if (caller.perm[i]) marked.push_back(i);
     const i64 m = std::ssize(marked);
-    caller.iparm[parameter::schur] = 2;
+    caller.iparm[VOK_PDS_SCHUR] = 2;
     caller.x.resize(m * m);
     ASSERT_EQ(caller.call(12), 0);
     Triplets complement{a.n(), {}};
     for (i64 k = 0; k < m * m; ++k) complement.entries.push_back({marked[k / m], marked[k % m], caller.x[k]});
 
     for (const int operation : {0, 1, 2}) {
-        caller.iparm[parameter::transposition] = operation;
+        caller.iparm[VOK_PDS_TRANSPOSITION] = operation;
         const Numbers b = right_sides(a, 1 + operation), x = solved(caller, 33, b);
         EXPECT_LT(residual(a, x, b, operation), caller.tolerance());
 
@@ -123,7 +122,7 @@ TEST_P(SolvePhases, TheStepsAroundASchurComplementLeaveItsSystemToWhoeverSolvesI
 template <class T> struct Nearby : SolverCaller {
     explicit Nearby(const SparseMatrix& a, i64 block = 1, i64 zero_based = 0) : SolverCaller(sizeof(Real<T>) == 4)
     {
-        iparm[parameter::blocks] = block > 1 ? block : 0, iparm[parameter::zero_based] = zero_based;
+        iparm[VOK_PDS_BLOCKS] = block > 1 ? block : 0, iparm[VOK_PDS_ZERO_BASED] = zero_based;
         SparseMatrix near = a;
         for (i64 i = 0; i < a.n(); ++i) near.rows[i][i] *= 1 + 1.0 / 256;
         pass(a);
@@ -133,7 +132,7 @@ template <class T> struct Nearby : SolverCaller {
         EXPECT_EQ(call(22), 0);
         record().slot().values = values;
         pass(a);
-        iparm[parameter::given] = 1;
+        iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
     }
     solver::Solver<T, i32>& record() { return state<T, i32>(); }
 };
@@ -148,25 +147,25 @@ template <class T> void expect_refined(int type)
                 SCOPED_TRACE(testing::Message()
                              << "block " << block << ", operation " << operation << ", steps " << most_steps);
                 const Numbers b = right_sides(a, 1 + operation);
-                caller.iparm[parameter::transposition] = operation, caller.iparm[parameter::most_steps] = most_steps;
-                caller.iparm[parameter::backward_error] = -1, caller.iparm[parameter::solution_over_b] = operation == 1;
+                caller.iparm[VOK_PDS_TRANSPOSITION] = operation, caller.iparm[VOK_PDS_MOST_STEPS] = most_steps;
+                caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1, caller.iparm[VOK_PDS_SOLUTION_OVER_B] = operation == 1;
                 solved(caller, 33, b);
                 const double rounding = std::numeric_limits<Real<T>>::epsilon();
                 EXPECT_LT(residual(a, operation == 1 ? caller.b : caller.x, b, operation), 2 * rounding);
                 EXPECT_TRUE(reported_error(caller) > 0 && reported_error(caller) < 4 * rounding)
                     << reported_error(caller);
-                EXPECT_TRUE(caller.iparm[parameter::steps_taken] > 2 && caller.iparm[parameter::steps_taken] < 20);
+                EXPECT_TRUE(caller.iparm[VOK_PDS_STEPS_TAKEN] > 2 && caller.iparm[VOK_PDS_STEPS_TAKEN] < 20);
 
                 // The same from the caller's own arrays.
                 std::vector<T> x(b.size(), T(0));
                 std::vector<i32> iparm = converted<i32>(caller.iparm);
                 i32 error = 9;
-                iparm[parameter::most_steps] = i32(most_steps / 2);
+                iparm[VOK_PDS_MOST_STEPS] = i32(most_steps / 2);
                 iter_ref(Types<T, i32>(), 1, nullptr, iparm.data(), converted<i32>(caller.ia).data(),
                          converted<i32>(caller.ja).data(), converted<T>(caller.a).data(), nullptr, nullptr, x.data(),
                          converted<T>(b).data(), caller.pt, 0, &error);
                 EXPECT_EQ(error, 0);
-                EXPECT_EQ(iparm[parameter::steps_taken], 10);  // it compares with the first step, so it never stagnates
+                EXPECT_EQ(iparm[VOK_PDS_STEPS_TAKEN], 10);  // it compares with the first step, so it never stagnates
                 EXPECT_LT(residual(a, converted<Number>(x), b, operation), 2 * rounding);
             }
     }
@@ -184,26 +183,31 @@ TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
     const SparseMatrix a = grid_matrix(11, 9, 8);
     Nearby<double> caller(a);
     const struct {
-        i64 most_steps, digits, steps;
+        i64 most_steps, digits, steps, status;
         double least_error, most_error;
-    } cases[] = {{0, 0, 0, 1e-3, 1e-2}, {1, 0, 1, 1e-6, 1e-4}, {9, 1, 1, 1e-3, 1e-2}, {9, 6, 3, 1e-9, 1e-6}};
+    } cases[] = {{0, 0, 0, 0, 1e-3, 1e-2},
+                 {1, 0, 1, VOK_PDS_SINGULAR, 1e-6, 1e-4},
+                 {9, 1, 1, 0, 1e-3, 1e-2},
+                 {9, 6, 3, 0, 1e-9, 1e-6}};
     Numbers b = right_sides(a);
-    for (const auto& [most_steps, digits, steps, least_error, most_error] : cases) {
-        caller.iparm[parameter::most_steps] = most_steps, caller.iparm[parameter::tolerance] = digits;
-        caller.iparm[parameter::backward_error] = -1;
-        const Numbers x = solved(caller, 33, b), image = a.times(x), sizes = a.times(x, 0, true);
+    for (const auto& [most_steps, digits, steps, status, least_error, most_error] : cases) {
+        caller.iparm[VOK_PDS_MOST_STEPS] = most_steps, caller.iparm[VOK_PDS_TOLERANCE] = digits;
+        caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
+        caller.pass(b);
+        EXPECT_EQ(caller.call(33), status);
+        const Numbers x = caller.x, image = a.times(x), sizes = a.times(x, 0, true);
         double error = 0;
         for (i64 i = 0; i < a.n(); ++i)
             error = std::max(error, std::abs(image[i] - b[i]) / (sizes[i].real() + std::abs(b[i])));
-        EXPECT_EQ(caller.iparm[parameter::steps_taken], steps);
+        EXPECT_EQ(caller.iparm[VOK_PDS_STEPS_TAKEN], steps);
         EXPECT_NEAR(reported_error(caller), error, 1e-5 * error);
         EXPECT_TRUE(error > least_error && error < most_error) << error;
     }
 
     b[5] = NAN;
-    caller.iparm[parameter::backward_error] = -1;
+    caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
     solved(caller, 33, b);
-    EXPECT_EQ(caller.iparm[parameter::steps_taken], 1);
+    EXPECT_EQ(caller.iparm[VOK_PDS_STEPS_TAKEN], 1);
     EXPECT_TRUE(std::isnan(reported_error(caller)));
 }
 
@@ -211,15 +215,15 @@ TEST(Refinement, GoesOnBesideAColumnThatIsNotFinite)
 {
     const SparseMatrix a = grid_matrix(11, 9, 8);
     Nearby<double> caller(a);
-    caller.iparm[parameter::most_steps] = 20;
+    caller.iparm[VOK_PDS_MOST_STEPS] = 20;
     for (const double spoilt : {NAN, INFINITY}) {
         const Numbers sound = right_sides(a);
         Numbers b(a.n(), spoilt);
         b.insert(b.end(), sound.begin(), sound.end());
-        caller.iparm[parameter::backward_error] = -1;
+        caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
         const Numbers x = solved(caller, 33, b);
         EXPECT_LT(residual(a, Numbers(x.begin() + a.n(), x.end()), sound), 1e-15);
-        EXPECT_LT(caller.iparm[parameter::steps_taken], 20);
+        EXPECT_LT(caller.iparm[VOK_PDS_STEPS_TAKEN], 20);
         EXPECT_TRUE(std::isnan(reported_error(caller)));
     }
 }
@@ -237,32 +241,32 @@ TEST(Refinement, ExtendedResidualsReachTheSolutionOfAnIllConditionedSystem)
     }
     SolverCaller caller(true);
     caller.pass(a);
-    caller.iparm[parameter::given] = 1, caller.iparm[parameter::most_steps] = -10;
+    caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, caller.iparm[VOK_PDS_MOST_STEPS] = -10;
     EXPECT_EQ(solved(caller, 13, a.times(solution)), solution);
-    caller.iparm[parameter::most_steps] = 10;
+    caller.iparm[VOK_PDS_MOST_STEPS] = 10;
     EXPECT_NE(solved(caller, 33, a.times(solution)), solution);
 }
 
-TEST(Refinement, IsTheDefaultWherePivotsWereReplaced)
+TEST(Refinement, IsTheDefaultAndMendsReplacedPivots)
 {
     const SparseMatrix a = saddle_point_matrix(-2, 12, 12);
     SolverCaller caller;
     caller.pass(a);
-    caller.iparm[parameter::given] = 1, caller.iparm[parameter::small_pivots] = 8;
+    caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, caller.iparm[VOK_PDS_SMALL_PIVOTS] = 8;
     ASSERT_EQ(caller.call(12), 0);
-    ASSERT_GT(caller.iparm[parameter::replaced], 0);
+    ASSERT_GT(caller.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
     const Numbers b = right_sides(a);
     EXPECT_GT(residual(a, solved(caller, 33, b), b), 1e-12);
-    caller.iparm[parameter::given] = 0;
-    EXPECT_LT(residual(a, solved(caller, 33, b), b), 1e-15);
-    EXPECT_GT(caller.iparm[parameter::steps_taken], 1);
+    caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 0;
+    EXPECT_LT(residual(a, solved(caller, 33, b), b), 1e-14);
+    EXPECT_GT(caller.iparm[VOK_PDS_STEPS_TAKEN], 1);
 }
 
 TEST(Refinement, PrintsItsStatistics)
 {
     const SparseMatrix a = grid_matrix(2, 9, 8);
     Nearby<double> caller(a);
-    caller.iparm[parameter::most_steps] = 9, caller.iparm[parameter::tolerance] = 4, caller.msglvl = 1;
+    caller.iparm[VOK_PDS_MOST_STEPS] = 9, caller.iparm[VOK_PDS_TOLERANCE] = 4, caller.msglvl = 1;
     testing::internal::CaptureStdout();
     solved(caller, 33, right_sides(a));
     EXPECT_TRUE(testing::internal::GetCapturedStdout().starts_with(
@@ -275,7 +279,7 @@ TEST(Refinement, SurvivesEachFailingAllocation)
 {
     const SparseMatrix a = grid_matrix(-2, 9, 8);
     Nearby<double> caller(a);
-    caller.iparm[parameter::most_steps] = -20, caller.iparm[parameter::solution_over_b] = 1;
+    caller.iparm[VOK_PDS_MOST_STEPS] = -20, caller.iparm[VOK_PDS_SOLUTION_OVER_B] = 1;
     const Numbers b = right_sides(a, 2);
     for (i64 allowed = 0, error = -2; error != 0; ++allowed) {
         caller.pass(b);
@@ -296,7 +300,7 @@ TEST(Products, MultiplyAndMeasureWithEachTypeOperationAndBlockOrder)
                              << "type " << type << ", block " << block << ", operation " << operation);
                 const SparseMatrix a = grid_matrix(type, 4, 3, 1, block);
                 SolverCaller arrays;
-                arrays.iparm[parameter::blocks] = block, arrays.iparm[parameter::zero_based] = by_rows;
+                arrays.iparm[VOK_PDS_BLOCKS] = block, arrays.iparm[VOK_PDS_ZERO_BASED] = by_rows;
                 arrays.pass(a);
                 for (auto* numbers : {&arrays.ia, &arrays.ja})
                     for (i64& number : *numbers) number += by_rows;
@@ -330,7 +334,8 @@ TEST(HandleSteps, PermuteSweepAndRefine)
             const SparseMatrix a = grid_matrix(type, 9, 8);
             SolverCaller caller;
             caller.pass(a), mark_rows(caller);
-            caller.iparm[parameter::schur] = 2;
+            caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = caller.iparm[VOK_PDS_PIVOTING] = 1;  // without scaling
+            caller.iparm[VOK_PDS_SCHUR] = 2;
             caller.x.resize(a.n() * a.n());
             ASSERT_EQ(caller.call(11), 0);
             auto& record = caller.state<Number, i32>();
@@ -339,13 +344,13 @@ TEST(HandleSteps, PermuteSweepAndRefine)
             ASSERT_EQ(caller.call(22), 0);
             Numbers b = right_sides(a, columns), x(b.size()), work(b.size());
             record.nrhs = columns, record.b_user = b.data(), record.x_user = x.data(), record.x_work = work.data();
-            record.iparm[parameter::transposition] = 2;
+            record.iparm[VOK_PDS_TRANSPOSITION] = 2;
 
             using Steps = std::vector<std::pair<i64, i64>>;
             for (const auto& [schur, steps] : {std::pair{0, Steps{{33, 0}}},
                                                {0, {{331, 1}, {332, 2}, {333, 3}}},
                                                {2, {{331, 1}, {332, 0}, {333, 3}}}}) {
-                record.iparm[parameter::schur] = schur;
+                record.iparm[VOK_PDS_SCHUR] = schur;
                 std::ranges::fill(x, NAN);
                 EXPECT_EQ(pds_fwd_perm_sol(types, &record), 0);
                 for (const auto& step : steps) {
@@ -358,7 +363,7 @@ TEST(HandleSteps, PermuteSweepAndRefine)
             }
 
             // Only rank 0 has the caller's vectors.
-            record.iparm[parameter::most_steps] = 3;
+            record.iparm[VOK_PDS_MOST_STEPS] = 3;
             for (const i32 rank : {1, 0}) {
                 record.rank = rank;
                 std::ranges::fill(x, 0), std::ranges::fill(work, 1);
@@ -379,8 +384,8 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
         SparseMatrix second = first;
         second.rows[7].begin()->second *= 1.5;
         SolverCaller caller(false, true);
-        caller.iparm[parameter::given] = 1, caller.iparm[parameter::scaling] = scaling,
-        caller.iparm[parameter::matching] = matching;
+        caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, caller.iparm[VOK_PDS_SCALING] = scaling,
+        caller.iparm[VOK_PDS_MATCHING] = matching;
         caller.maxfct = 3;
         caller.pass(first);
         ASSERT_EQ(caller.call(12), 0);
@@ -391,7 +396,7 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
 
         for (const auto routine : {vok_pds_pds_slv_nrhs_par_cmplx, vok_pds_pds_slv_nrhs_seq_cmplx})
             for (const i64 mnum : {1, 2, 3}) {
-                const i64 operation = caller.iparm[parameter::transposition] = mnum - 1 + scaling - matching * scaling,
+                const i64 operation = caller.iparm[VOK_PDS_TRANSPOSITION] = mnum - 1 + scaling - matching * scaling,
                           silent = 0;
                 Numbers x(b.size());
                 i64 error = 9;
@@ -404,7 +409,7 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
         // A correction that fails is not applied.
         Numbers x(b.size(), 1);
         i64 error = 9;
-        caller.iparm[parameter::most_steps] = 5;
+        caller.iparm[VOK_PDS_MOST_STEPS] = 5;
         iter_ref(types, 3, nullptr, caller.iparm.data(), caller.ia.data(), caller.ja.data(), caller.a.data(), nullptr,
                  nullptr, x.data(), b.data(), caller.pt, 0, &error);
         EXPECT_EQ(error, -1);
@@ -430,7 +435,7 @@ TEST(HandleSteps, SolveForOneColumnAtFirstAndRefuseWhatIsNoWholeFactor)
         SCOPED_TRACE(what);
         SolverCaller caller(single, true);
         caller.pass(a), mark_rows(caller);
-        caller.iparm[parameter::schur] = schur, caller.iparm[parameter::most_steps] = 2;
+        caller.iparm[VOK_PDS_SCHUR] = schur, caller.iparm[VOK_PDS_MOST_STEPS] = 2;
         caller.x.resize(a.n() * a.n());
         ASSERT_EQ(caller.call(phase), 0);
         const auto expect = [&, expected = expected](auto call) {

@@ -116,6 +116,29 @@ inline SparseMatrix random_matrix(int type, i64 n, i64 edges, unsigned seed = 1)
     return matrix_on(type, n, random_edges(n, edges, seed), 1, seed);
 }
 
+// The Laplacian of a grid minus a multiple of the identity.
+inline SparseMatrix shifted_laplacian(int type, i64 nx, i64 ny, double shift, bool neumann = false)
+{
+    SparseMatrix a{type, decltype(a.rows)(nx * ny)};
+    for (i64 i = 0; i < a.n(); ++i) a.set(i, i, neumann ? 0 : 4 - shift);
+    for (const auto& [v, w] : grid_edges(nx, ny)) {
+        a.set(v, w, -1);
+        for (const i64 i : {v, w})
+            if (neumann) a.set(i, i, a.rows[i][i] + 1.0);
+    }
+    return a;
+}
+
+// Without a scaling, the first solution is poor in all rows but the last, whose unknowns are much larger.
+inline SparseMatrix waves_in_two_units()
+{
+    SparseMatrix a = shifted_laplacian(-2, 100, 100, 1 + 1e-11);
+    for (auto& row : a.rows)
+        for (auto& [j, value] : row) value *= 1e7;
+    for (i64 i = 0; i < 5; ++i) a.rows.push_back({{a.n(), 1e-7}});
+    return a;
+}
+
 // [H C^T; C 0] for a symmetric type: H on a grid, and a constraint on every other pair of points. Nothing is stored
 // of the zero block.
 inline SparseMatrix saddle_point_matrix(int type, i64 nx, i64 ny)
@@ -153,6 +176,17 @@ inline double residual(const SparseMatrix& a, const Numbers& x, const Numbers& b
     const Numbers zero(b.size());
     return largest_difference(a.times(x, operation), b) /
            (largest_difference(a.times(x, operation, true), zero) + largest_difference(b, zero));
+}
+
+// max |r| / (|A| |x| + |b|) over the rows.
+inline double backward_error(const SparseMatrix& a, const Numbers& x, const Numbers& b, int operation = 0)
+{
+    const Numbers image = a.times(x, operation), sizes = a.times(x, operation, true);
+    double worst = 0;
+    for (i64 i = 0; i < a.n(); ++i)
+        if (const double error = std::abs(image[i] - b[i]) / (sizes[i].real() + std::abs(b[i])); !(error <= worst))
+            worst = error;
+    return worst;
 }
 
 // A user of the entry. All arguments are members, which a test may change between calls. They are converted for each

@@ -28,6 +28,14 @@ TEST(CountSeries, CountsFromEitherEndAndIsItsTransformOnTheGrid)
             if (entry.real() < 10) cell = j;
         }
         EXPECT_EQ(std::trunc(series(series.locate(cell, 10))), 10);
+
+        // 32 values at the wanted end: 10, 10 and 12 from below.
+        const double low = largest ? 68 : 0, high = largest ? 100 : 32;
+        const Array<double> ends = series.slice_ends(low, high, 32, 3);
+        ASSERT_EQ(ends.size(), 2);
+        EXPECT_NEAR(ends[0], low + 10, 1);
+        EXPECT_NEAR(ends[1], low + 20, 1);
+        EXPECT_TRUE(series.slice_ends(low, high, 32, 1).empty());
     }
 }
 

@@ -111,6 +111,67 @@ TEST(DenseProducts, LargeProductsAreSharedAmongThreads)
     }
 }
 
+// A few columns, many with long rows, and thousands with short ones: threads share each in a way of its own.
+TEST(DenseProducts, SyrkdOfTheColumnsHasTheSameBitsOnAnyThreadsInStrictMode)
+{
+    const struct {
+        i64 rows, cols, least, most;
+        bool strict;
+    } cases[] = {
+        {30'000, 7, 3, 5, true}, {3'000, 300, 20, 30, true}, {40'000, 4'100, 1, 1, true}, {40'000, 4'100, 1, 1, false}};
+    for (const auto& [rows, cols, least, most, strict] : cases) {
+        SCOPED_TRACE(testing::Message() << rows << " x " << cols << ", strict " << strict);
+        const Stored<float, i32> a({}, rows, cols, scattered(rows, cols, least, most));
+        const auto product_on = [&](i32 threads) {
+            const ThreadCap cap(threads);
+            std::vector<float> c(size_t(cols * cols), nan_value<float>());
+            EXPECT_EQ(
+                api::syrkd(as<float>, VOK_SPARSE_TRANSPOSE, a.get(), 1, 0, c.data(), VOK_SPARSE_ROW_MAJOR, i32(cols)),
+                VOK_SPARSE_SUCCESS);
+            for (i64 i = 0; i < cols; ++i) std::fill_n(c.begin() + i * cols, i, 0.f);
+            return c;
+        };
+        vok_serv_cbwr_set(strict ? VOK_CBWR_STRICT : 0);
+        const std::vector<float> expected = product_on(1);
+        for (const i32 threads : {3, 8}) {
+            if (strict)
+                EXPECT_TRUE(product_on(threads) == expected) << threads;
+            else
+                expect_near(product_on(threads), expected, tolerance<float>(100));
+        }
+        vok_serv_cbwr_set(0);
+    }
+}
+
+TEST(DenseProducts, TransposesHaveTheValuesOfTheMoment)
+{
+    constexpr i32 n = 6, transposed = VOK_SPARSE_TRANSPOSE, by_rows = VOK_SPARSE_ROW_MAJOR;
+    Stored<double, i32> a({}, n, n, untidy(n, n));
+    const std::vector<double> b(n * n, 1.0);
+    const auto results = [&] {
+        std::vector<double> c(3 * n * n, 0.0);
+        double *const of_sp2md = c.data(), *const of_syrkd = of_sp2md + n * n, *const of_syprd = of_syrkd + n * n;
+        EXPECT_EQ(api::sp2md(as<double>, transposed, plain, a.get(), VOK_SPARSE_NON_TRANSPOSE, plain, a.get(), 1, 0,
+                             of_sp2md, by_rows, n),
+                  VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(api::syrkd(as<double>, VOK_SPARSE_NON_TRANSPOSE, a.get(), 1, 0, of_syrkd, by_rows, n),
+                  VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(api::syprd(as<double>, transposed, a.get(), b.data(), by_rows, n, 1, 0, of_syprd, by_rows, n),
+                  VOK_SPARSE_SUCCESS);
+        return c;
+    };
+    const auto sum = [&] {
+        const auto c = owned<i32>([&](auto** to) { return api::add(as<double>, transposed, a.get(), 1, a.get(), to); });
+        return dense<double>(c.get(), n, n).values;
+    };
+    std::vector<double> products = results(), added = sum();
+    for (double& value : a.values) value *= 2;
+    for (double& value : products) value *= 4;
+    for (double& value : added) value *= 2;
+    EXPECT_EQ(results(), products);
+    EXPECT_EQ(sum(), added);
+}
+
 TEST(DenseProducts, SyrkdOfTheColumnsKeepsNoTranspose)
 {
     const Stored<double, i32> a({}, 4, 3, untidy(4, 3));

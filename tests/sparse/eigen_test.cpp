@@ -1,4 +1,5 @@
 // Eigenvalues and singular values against closed forms, by both methods.
+#include <sys/resource.h>
 #include <vok/sparse_eigen.h>
 
 #include <array>
@@ -241,6 +242,79 @@ TEST(Eigenvalues, AnyScale)
     }
 }
 
+// Deflections and slopes of a beam differ like this.
+TEST(Eigenvalues, PencilWithUnknownsInTwoUnits)
+{
+    Spectrum problem = finite_elements(8, 8);
+    const auto unit = [](i64 i) { return i % 2 ? 1e-7 : 1.0; };
+    for (Entries* matrix : {&problem.a, &problem.b})
+        for (auto& [place, value] : matrix->at) value *= unit(place.first) * unit(place.second);
+    const std::vector<double> expected(problem.values.begin(), problem.values.begin() + 4);
+    for (const i64 method : methods)
+        for (const bool single : {false, true}) {
+            const Result result = solve(problem, {.k0 = 4, .method = method, .single = single});
+            ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+            expect_near(result.e, expected, single ? 1e-4 : 1e-8);
+        }
+}
+
+// The random start hardly meets the outermost value, so the run that bounds the spectrum misses it.
+TEST(Eigenvalues, FeastFindsASingularValueBeyondItsBounds)
+{
+    for (const char which : {'S', 'L'})
+        for (const double distance : {0.002, 0.02}) {
+            std::vector<double> values(400);
+            for (size_t i = 0; i < values.size(); ++i) values[i] = 1.5 + 0.5 * std::cos(double(i));
+            values[207] = which == 'L' ? 2 + distance : 1 - distance;
+            for (const bool single : {false, true})
+                check(diagonal(values),
+                      {.which = which, .k0 = 1, .method = VOK_EV_FEAST, .side = 'R', .single = single});
+        }
+}
+
+i64 peak_of_memory()
+{
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss >> 10;  // MB
+}
+
+// With the crowd in its interval, FEAST needs 2000 vectors and 300 MB.
+TEST(Eigenvalues, FeastKeepsOutOfACrowd)
+{
+    std::vector<double> values;
+    for (double i = 1; i <= 2000; ++i) values.push_back(1 / (i * i));
+    const Spectrum problem = diagonal(values);
+    const i64 before = peak_of_memory();
+    for (const char which : {'S', 'L'}) check(problem, {.which = which, .k0 = 2, .method = VOK_EV_FEAST});
+    EXPECT_LT(peak_of_memory() - before, 150);
+}
+
+TEST(Eigenvalues, SmallSingularValueKeepsItsVectorOnTheLongerSide)
+{
+    std::vector<double> values{0.002};
+    for (i64 i = 0; i < 49; ++i) values.push_back(0.51 + 0.01 * double(i));
+    Spectrum problem = diagonal(values);
+    problem.a.rows = 80;
+    const Result result = solve(problem, {.k0 = 2, .side = 'L', .single = true});
+    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+    EXPECT_NEAR(std::abs(result.x[0]), 1, 1e-3);
+    EXPECT_NEAR(std::abs(result.x[81]), 1, 1e-3);
+}
+
+TEST(Eigenvalues, SingularValuesWhoseSquaresLeaveTheRange)
+{
+    for (const auto& [scale, single] : {std::pair{5e-20, true}, {1e25, true}, {1e-160, false}, {1e200, false}})
+        for (const i64 method : methods) {
+            Spectrum problem = gradient(6, 6);
+            for (auto& [place, value] : problem.a.at) value *= scale;
+            Result result = solve(problem, {.k0 = 4, .method = method, .side = 'L', .single = single});
+            ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+            for (double& value : result.e) value /= scale;
+            expect_near(result.e, {problem.values.begin(), problem.values.begin() + 4}, single ? 1e-4 : 1e-8);
+        }
+}
+
 TEST(Eigenvalues, SingularValueZeroHasAVectorOnTheLongerSide)
 {
     Spectrum problem = gradient(7, 7);
@@ -337,6 +411,8 @@ TEST(Eigenvalues, Refusals)
     Spectrum unequal = grid, spoilt = grid;
     unequal.b = tridiagonal(15, 0, 1);
     spoilt.a.at[{3, 3}] = nan_value<double>();
+    Spectrum massless = with_identity(grid);
+    massless.b.at[{5, 5}] = 0;
     const std::tuple<Spectrum, Call, i32> cases[] = {{grid, {.which = 's'}, VOK_SPARSE_INVALID_VALUE},
                                                      {grid, {.side = 'X'}, VOK_SPARSE_INVALID_VALUE},
                                                      {grid, {.k0 = 0}, VOK_SPARSE_INVALID_VALUE},
@@ -347,6 +423,8 @@ TEST(Eigenvalues, Refusals)
                                                      {unequal, {}, VOK_SPARSE_INVALID_VALUE},
                                                      {spoilt, {}, VOK_SPARSE_INTERNAL_ERROR},
                                                      {spoilt, {.method = VOK_EV_FEAST}, VOK_SPARSE_INTERNAL_ERROR},
+                                                     {massless, {}, VOK_SPARSE_NOT_SUPPORTED},
+                                                     {massless, {.method = VOK_EV_FEAST}, VOK_SPARSE_NOT_SUPPORTED},
                                                      {{grid.a, spoilt.a, {}}, {}, VOK_SPARSE_NOT_SUPPORTED}};
     for (const auto& [problem, call, status] : cases) {
         const Result result = solve(problem, call);

@@ -351,7 +351,7 @@ TEST(SparseProperties, FlagsAndArrays)
     EXPECT_EQ(api::copy_sparse_matrix(coo.get()), VOK_SPARSE_NOT_SUPPORTED);
 }
 
-TEST(SparseHints, TheLatestThatFitsAndIsPreparedCounts)
+TEST(SparseHints, CountOnceTheyArePrepared)
 {
     std::vector<i32> starts{0, 0}, none;
     const auto handle = owned<i32>([&](auto dest) {
@@ -363,13 +363,12 @@ TEST(SparseHints, TheLatestThatFitsAndIsPreparedCounts)
         ASSERT_EQ(api::set_trsv_hint(handle.get(), VOK_SPARSE_NON_TRANSPOSE, descr, 10), VOK_SPARSE_SUCCESS);
     EXPECT_EQ(api::set_trsv_hint(handle.get(), 9, lower, 10), VOK_SPARSE_INVALID_VALUE);
     EXPECT_EQ(api::set_mm_hint(handle.get(), 10, general, 100, 1, 1), VOK_SPARSE_INVALID_VALUE);
-    auto* latest = handle->trsv_hints;
+    auto* const latest = handle->trsv_hints;
+    ASSERT_TRUE(latest->next && !latest->next->next) << "an equal hint takes the place of the first";
     const auto find = [&] { return find_hint(latest, VOK_SPARSE_NON_TRANSPOSE, lower); };
     EXPECT_EQ(find(), nullptr);
-    latest->next->stored_entry = latest->next->next->stored_entry = [] {};
-    EXPECT_EQ(find(), latest->next->next);
-    latest->stored_entry = [] {};
-    EXPECT_EQ(find(), latest);
+    latest->stored_entry = latest->next->stored_entry = [] {};
+    EXPECT_EQ(find(), latest->next);
 }
 
 TEST(SparseProperties, KernelFamilyByProcessor)

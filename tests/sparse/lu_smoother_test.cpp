@@ -93,13 +93,14 @@ TYPED_TEST(LuSmoother, AStepFollowsTheFormula)
             for (const bool prepared : {false, true}) {
                 SCOPED_TRACE(testing::Message() << storage << ", " << more << " more columns, prepared " << prepared);
                 const Stored<T, I> a(storage, 11, 11 + more, untidy(11, 11 + more));
+                const std::vector<I> columns = a.indices;
                 System<T, I> system(a);
                 const bool split = prepared && storage.block == 4;
                 if (prepared) system.prepare(100);
                 if (split) vok_core_test_fail_allocations_after(0);
                 for (int twice = 0; twice < 2; ++twice) system.check_step();
                 vok_core_test_fail_allocations_after(-1);
-                EXPECT_EQ(a.get()->matrix->sorted, storage.block > 1 && !split);
+                EXPECT_EQ(a.indices, columns);
             }
 }
 

@@ -1,6 +1,7 @@
 // Sparse least squares: solutions against the normal equations, in every shape that fronts take.
 #include <vok/sparse_qr.h>
 
+#include <fstream>
 #include <numeric>
 #include <thread>
 
@@ -57,6 +58,14 @@ Matrix with_row_of_ones(Matrix a)
 {
     a.rows.emplace_back();
     for (i64 j = 0; j < a.width; ++j) a.rows.back().push_back({j, 1});
+    return a;
+}
+
+// A constant beside the indicators of the even and of the odd rows.
+Matrix constant_and_parity(i64 height)
+{
+    Matrix a{3};
+    for (i64 i = 0; i < height; ++i) a.rows.push_back({{0, 1}, {1 + i % 2, 1}});
     return a;
 }
 
@@ -144,7 +153,7 @@ TYPED_TEST(SparseQr, MinimizesTheResidualWithTheSameFactorOnAnyThreads)
         {"square", scattered(300, 300, 2)},
         {"nearly square", scattered(330, 300, 3)},
         {"tall", scattered(2000, 200, 2)},
-        {"panels too high for their place", scattered(2500, 40, 12)},
+        {"panels too high for their place", scattered(2500, 60, 12)},
         {"grid", gradient(60, 0.5)},
         {"a dense row", with_row_of_ones(gradient(12, 0.5))},
     };
@@ -203,6 +212,7 @@ TYPED_TEST(SparseQr, DependentColumnsGetZeros)
         {"inside the panels of one front", with_multiples(scattered(150, 70, 80), 7), 10},
         {"in all fronts", with_multiples(gradient(30, 0.5), 3), 300},
         {"in fronts with few rows", with_multiples(scattered(260, 200, 2), 4), 50},
+        {"in a hundred thousand rows", constant_and_parity(100000), 1},
     };
     for (const auto& [name, a, dependent] : cases)
         for (const i32 threads : thread_counts) {
@@ -220,6 +230,17 @@ TYPED_TEST(SparseQr, DependentColumnsGetZeros)
 
 using D = Routines<double, i32>;
 
+// The line 1 + 2 t through points at t = 0 and 1, in single precision.
+TEST(SparseQrRounding, StaysSmallInAMillionRows)
+{
+    Matrix a{2, std::vector<Row>(1000000, Row{{0, 1}})};
+    for (size_t i = 1; i < a.rows.size(); i += 2) a.rows[i].push_back({1, 1});
+    Problem<Routines<float, i32>> p(a);
+    for (size_t i = 0; i < a.rows.size(); ++i) p.b[i] = i % 2 ? 3 : 1;
+    ASSERT_EQ(p.all_steps(), 0);
+    expect_near(p.solution(), {1, 2}, 1e-5f);
+}
+
 // Rounding leaves more of a column, the more columns it depends on.
 TEST(SparseQrTolerant, TheConstantOfALargeGrid)
 {
@@ -228,6 +249,21 @@ TEST(SparseQrTolerant, TheConstantOfALargeGrid)
     ASSERT_EQ(p.all_steps(), 0);
     p.expect_least_squares();
     EXPECT_EQ(std::ranges::count(p.x, 0), 1);
+}
+
+// Any column might turn out dependent, but room for that is only taken when one does: here it would be 30 GB.
+TEST(SparseQrTolerant, TakesNoMemoryInAdvance)
+{
+    const auto gigabytes = [] {
+        double pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        return pages * 4096 / 1e9;
+    };
+    Problem<D> p(scattered(20000, 20000, 2));
+    D::hint(p.handle, 1);
+    const double before = gigabytes();
+    ASSERT_EQ(D::reorder(p.handle, &general), 0);
+    EXPECT_LT(gigabytes() - before, 5);
 }
 
 TEST(SparseQrTolerant, SortingDropsTheFactorButNotTheHint)
@@ -301,6 +337,28 @@ TEST(SparseQrSteps, NewValuesAndHintsUseTheOldAnalysis)
     p.expect_least_squares();
 }
 
+// The handle then has a sorted copy of the caller's arrays.
+TEST(SparseQrSteps, APreparedHandleIsReadAsTheCallerHasIt)
+{
+    Problem<D> p(scattered(60, 60, 3));
+    ASSERT_EQ(p.all_steps(), 0);
+    std::vector<double> halves = p.solution();
+    for (double& value : halves) value /= 2;
+    const vok_sparse_descr lower{VOK_SPARSE_TRIANGULAR, VOK_SPARSE_LOWER, VOK_SPARSE_NON_UNIT};
+    ASSERT_EQ(vok_sparse_set_trsv_hint_i4(p.handle, plain, lower, 100), 0);
+    ASSERT_EQ(vok_sparse_optimize_i4(p.handle), 0);
+    std::vector<double> doubled = p.values;
+    for (double& value : doubled) value *= 2;
+
+    ASSERT_EQ(p.all_steps(), 0);
+    ASSERT_EQ(D::factorize(p.handle, doubled.data()), 0);
+    ASSERT_EQ(p.solve(), 0);
+    expect_near(p.solution(), halves, 1e-13);
+    p.values = doubled;
+    ASSERT_EQ(p.all_steps(), 0);
+    expect_near(p.solution(), halves, 1e-13);
+}
+
 TEST(SparseQrSteps, ThreadsShareAFactor)
 {
     Problem<D> p(gradient(40, 0.5));
@@ -363,12 +421,11 @@ TEST(SparseQrStatuses, OtherMatrices)
 
 TEST(SparseQrStatuses, EachAllocationMayFail)
 {
-    Problem<D> p(gradient(7, 0.5));
+    Problem<D> p(with_multiples(gradient(7, 0.5), 3));
+    D::hint(p.handle, 1);
     for (i64 granted = 0;; ++granted) {
-        D::hint(p.handle, 0);
         vok_core_test_fail_allocations_after(granted);
         i32 status = D::reorder(p.handle, &general);
-        D::hint(p.handle, 1);
         if (status == 0) status = D::factorize(p.handle, nullptr);
         const i32 solved = p.solve();
         vok_core_test_fail_allocations_after(-1);

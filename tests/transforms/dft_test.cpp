@@ -64,9 +64,18 @@ template <class R> struct Routines;
                 return vok_dft_compute_backward_##backward_mixed##_par(d.get(), x, nullptr, nullptr);                 \
             return vok_dft_compute_backward_##backward_mixed##_out_par(d.get(), x, y, nullptr);                       \
         }                                                                                                             \
+        static i32 commit_line(vok_dft_node* node) { return vok_dft_commit_node_##real##_r2c_1d_omp(node); }          \
+        static i32 forward(const Descriptor& d, R* x)                                                                 \
+        {                                                                                                             \
+            return vok_dft_compute_forward_##real##_par(d.get(), x, nullptr);                                         \
+        }                                                                                                             \
         static i32 forward(const Descriptor& d, R* x, R* y)                                                           \
         {                                                                                                             \
             return vok_dft_compute_forward_##real##_out_par(d.get(), x, y, nullptr);                                  \
+        }                                                                                                             \
+        static i32 backward(const Descriptor& d, R* x, R* y)                                                          \
+        {                                                                                                             \
+            return vok_dft_compute_backward_##real##_out_par(d.get(), x, y, nullptr);                                 \
         }                                                                                                             \
         static i32 backward(const Descriptor& d, R* x)                                                                \
         {                                                                                                             \
@@ -208,7 +217,7 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
         const auto descriptor = create({n}, true, VOK_DFT_IN_PLACE);
         descriptor->batch = {count, n, n};
         descriptor->node->user_backward_scale = 1 / double(n);
-        ASSERT_EQ(Routines<R>::commit(descriptor->node, true), 0);
+        ASSERT_EQ(Routines<R>::commit_line(descriptor->node), 0);
         auto x = random_values<R>(n * count);
         std::vector<R> y(x.size(), nan_value<R>()), packed;
         for (i64 line = 0; line < count; ++line) {
@@ -220,8 +229,13 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
         }
         ASSERT_EQ(Routines<R>::forward(descriptor, x.data(), y.data()), 0);
         expect_near(y, packed, this->near({n}));
+        std::vector<R> back(x.size(), nan_value<R>());
+        ASSERT_EQ(Routines<R>::backward(descriptor, y.data(), back.data()), 0);
+        expect_near(back, x, this->near({n}));
         ASSERT_EQ(Routines<R>::backward(descriptor, y.data()), 0);
         expect_near(y, x, this->near({n}));
+        ASSERT_EQ(Routines<R>::forward(descriptor, y.data()), 0);
+        expect_near(y, packed, this->near({n}));
     }
     const auto plane = create({4, 4}, true, VOK_DFT_IN_PLACE);
     ASSERT_EQ(Routines<R>::commit(plane->node, true), 0);
@@ -531,6 +545,7 @@ TEST(DftHooks, RunEveryPartAndReturnTheLargestStatus)
     Run none{{5}, {0}};
     EXPECT_EQ(hooks.run_domains(-2, part, &none), 5);
     EXPECT_EQ(hooks.run_once3(7, 8, part, &none), 5);
+    EXPECT_EQ(vok_trans_vok_cimatcopy_square_t_par(), 0);
 }
 
 TEST(DftMemory, ArenasCountWhatTheyHandOut)

@@ -355,7 +355,7 @@ TEST_F(PoissonSteps, SolvesWithStepsOfAnyLength)
 {
     for (const i64 edge : {0, 1})
         for (int x = DD; x <= PP; ++x)
-            for (const auto& [y, z] : {std::pair<int, int>{DD, NN}, {PP, ND}, {NN, PP}})
+            for (const auto& [y, z] : {std::pair<int, int>{DD, NN}, {PP, ND}, {NN, PP}, {ND, DD}, {DN, DN}})
                 for (const double q : {0.0, 3.0}) {
                     SCOPED_TRACE(std::string(end_names[x]) + end_names[y] + end_names[z] + (q ? " shifted" : "") +
                                  (edge ? " padded" : ""));
@@ -488,6 +488,14 @@ TEST_F(PoissonCore, PassesHandTheRecordsParametersToTheCore)
                                                 {reals + 1, p + 40, reals + 3},
                                                 {reals + 2, p + 100, reals + 6},
                                                 {reals + 2, p + 60, reals + 5}}));
+}
+
+TEST(PoissonMemory, IsAskedForOneThread)
+{
+    i64 threads = 9, more = 9;
+    vok_pdepl_pl_get_max_thread(&threads, &more);
+    EXPECT_EQ(threads, 1);
+    EXPECT_EQ(more, 0);
 }
 
 void trig(bool forward, std::vector<float>& f, const i64* parameters, i64* status)

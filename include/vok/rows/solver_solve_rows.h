@@ -3,7 +3,7 @@
 #define VOK_FACTOR_ARRAYS                                                                                          \
     in(I, sn_first), in(int64_t, row_ptr), in(I, rows), in(int64_t, l_ptr), in(T, l_val), in(int64_t, u_ptr),      \
         in(T, u_val), in(I, piv), in(I, piv2)
-#define VOK_VARIABLE_BLOCKS in(int64_t, vb_val), in(int64_t, unused_offsets), in(int64_t, vb_row)
+#define VOK_BLOCK_ARRAYS in(int64_t, vb_val), in(int64_t, unused_offsets), in(int64_t, vb_row)
 #define VOK_IN_TURN                                                                                                \
     value(I, block), value(I, nodes), in(I, unused), value(I, nrhs), value(I, most_below), value(I, supernodes),   \
         value(I, first), value(I, last), VOK_FACTOR_ARRAYS, out(T, x), value(I, pivot_mode), in(I, options),       \
@@ -39,7 +39,7 @@
 #include <vok/rows/each_solver_type.h>
 
 #undef VOK_FACTOR_ARRAYS
-#undef VOK_VARIABLE_BLOCKS
+#undef VOK_BLOCK_ARRAYS
 #undef VOK_IN_TURN
 #undef VOK_ON_THREADS
 #undef VOK_GATHER

@@ -67,10 +67,8 @@ private:
         std::memcpy(&ranks, x, sizeof(ranks));
         ranks &= all_but_sign;
         if constexpr (is_complex<T>) {
-            Ranks partners;
-            for (int lane = 0; lane < lanes; ++lane) partners[lane] = lane ^ 1;
             const auto parts = typename VectorOf<R, lanes>::type(ranks);
-            ranks = Ranks(parts + __builtin_shuffle(parts, partners));
+            ranks = Ranks(parts + crossed(parts));
         }
         rank_bits(ranks);
     }

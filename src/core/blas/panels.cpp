@@ -73,6 +73,10 @@ template <class W> const PanelKernel<W>& kernel_of_processor()
 #ifdef __x86_64__
 bool uses_wide_vectors()
 {
+#    ifdef __clang__
+    // It doesn't compile what a function calls for the function's processor.
+    return false;
+#    endif
     static const bool has_them = [] {
         __builtin_cpu_init();
         return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&

@@ -15,12 +15,10 @@
 namespace vok::core {
 
 // LAPACK's larfg, without its care for numbers whose squares overflow or vanish
-// where there are none.
-template <class T> T make_reflector(i64 size, T& alpha, T* x)
+// where there are none. `squares` is the sum of the squares in x.
+template <class T> T make_reflector(i64 size, T& alpha, T* x, Real<T> squares)
 {
     using R = Real<T>;
-    R squares = 0;
-    for (i64 i = 0; i < size - 1; ++i) squares += std::norm(x[i]);
     const R whole = squares + std::norm(alpha),
             safe = std::numeric_limits<R>::min() / std::numeric_limits<R>::epsilon();
     if (!(squares > safe && whole < 1 / safe)) {
@@ -33,6 +31,13 @@ template <class T> T make_reflector(i64 size, T& alpha, T* x)
     for (i64 i = 0; i < size - 1; ++i) x[i] = product(scale, x[i]);
     alpha = beta;
     return tau;
+}
+
+template <class T> T make_reflector(i64 size, T& alpha, T* x)
+{
+    Real<T> squares = 0;
+    for (i64 i = 0; i < size - 1; ++i) squares += std::norm(x[i]);
+    return make_reflector(size, alpha, x, squares);
 }
 
 // C := H' C for the reflector H with the vector v.

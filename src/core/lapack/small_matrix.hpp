@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "common/scalar.hpp"
+#include "common/vectors.hpp"
 
 namespace vok::core::small {
 
@@ -26,13 +27,6 @@ template <class T> struct Lanes {
     }
     static void store(T* x, Vector v) { std::memcpy(static_cast<void*>(x), &v, bytes); }
 
-    // Real and imaginary parts of complex elements change places.
-    static Vector crossed(Vector v)
-    {
-        decltype(v > v) places;
-        for (int i = 0; i < bytes / int(sizeof(Real<T>)); ++i) places[i] = i ^ 1;
-        return __builtin_shuffle(v, places);
-    }
     // The product with the imaginary unit.
     static Vector turned(Vector v)
     {
@@ -68,12 +62,9 @@ template <class T> struct Lanes {
     static Vector product(Vector v, Vector factors)
     {
         if constexpr (is_complex<T>) {
-            decltype(v > v) reals, imaginaries;
-            for (int i = 0; i < 2 * count; ++i) {
-                reals[i] = i & ~1;
-                imaginaries[i] = i | 1;
-            }
-            return v * __builtin_shuffle(factors, reals) + turned(v) * __builtin_shuffle(factors, imaginaries);
+            const Vector reals = rearranged<[](int i) { return i & ~1; }>(factors);
+            const Vector imaginaries = rearranged<[](int i) { return i | 1; }>(factors);
+            return v * reals + turned(v) * imaginaries;
         } else {
             return v * factors;
         }

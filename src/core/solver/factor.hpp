@@ -20,6 +20,7 @@
 #include <span>
 
 #include "common/scalar.hpp"
+#include "core/solver/matrix_type.hpp"
 
 namespace vok::solver {
 
@@ -50,13 +51,14 @@ struct Kind {
     bool has_d() const { return method == Method::bunch_kaufman || method == Method::diagonal_pivots; }
 };
 
-// The kind of a matrix type (2, -2, 4, -4, 6, 1, 3, 11, 13); two_by_two matters for -2, -4 and 6.
+// two_by_two matters for the indefinite and the complex symmetric types.
 inline Kind kind_of_type(i64 type, bool two_by_two = true)
 {
-    if (type == 2 || type == 4) return {Method::cholesky, type == 4};
-    if (type == 1 || type == 3) return {Method::lu};
-    if (type == 11 || type == 13) return {Method::complete_pivots};
-    return {two_by_two ? Method::bunch_kaufman : Method::diagonal_pivots, type == -4};
+    const bool hermitian = is_hermitian_type(type);
+    if (is_definite_type(type)) return {Method::cholesky, hermitian};
+    if (is_triangle_type(type)) return {two_by_two ? Method::bunch_kaufman : Method::diagonal_pivots, hermitian};
+    const bool general = type == VOK_PDS_REAL_GENERAL || type == VOK_PDS_COMPLEX_GENERAL;
+    return {general ? Method::complete_pivots : Method::lu};
 }
 
 // The kind as the exported drivers get it. factor_mode: 0 for types 2 and 4, 1 for 1 and 3, else 2. sign: -1 if
@@ -214,6 +216,17 @@ template <class T, class I> struct Entries {
 // The order in which workers take the supernodes is a list of all their numbers, each behind its sources. A negative
 // number stays with the worker that took the entry before it, so a whole subtree can be one item of the queue.
 template <class I> i64 scheduled_supernode(I entry) { return std::abs(i64(entry)) - 1; }
+
+// Pivots up to the threshold, but for Cholesky's method, get the size of the substitute and keep their sign.
+template <class R> struct SmallPivots {
+    R threshold = 0, substitute = 0;
+
+    SmallPivots() = default;
+    SmallPivots(R threshold) : SmallPivots(threshold, threshold) {}
+    SmallPivots(R threshold, R substitute) : threshold(threshold), substitute(substitute) {}
+
+    bool operator==(const SmallPivots&) const = default;
+};
 
 // Pivots of a factorization. Replaced ones count as neither positive nor negative; the signs are counted for real
 // symmetric and Hermitian kinds only.

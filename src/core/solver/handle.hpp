@@ -3,6 +3,8 @@
 // two words of `pt`.
 #pragma once
 
+#include <vok/solver.h>
+
 #include <algorithm>
 #include <array>
 
@@ -17,38 +19,10 @@ namespace status {
 constexpr i32 ok = 0, bad_argument = -1, no_memory = -2, singular = -4, disk_failed = -11, stopped = -13;
 }
 
-// Places in `iparm`; <vok/solver.h> tells what they mean.
-namespace parameter {
-enum {
-    given = 0,
-    ordering = 1,
-    own_order = 4,
-    solution_over_b = 5,
-    steps_taken = 6,
-    most_steps = 7,
-    tolerance = 8,
-    small_pivots = 9,
-    scaling = 10,
-    transposition = 11,
-    matching = 12,
-    replaced = 13,
-    pivoting = 20,
-    positive = 21,
-    negative = 22,
-    failing_row = 23,
-    backward_error = 25,
-    check_input = 26,
-    single_precision = 27,
-    partial = 30,
-    zero_based = 34,
-    schur = 35,
-    blocks = 36,
-    changed_rows = 38,
-    layout = 39,
-    invert_blocks = 42,
-    out_of_core = 59,
-    count = 64
-};
+// A solve whose solution was judged bad hands it over all the same.
+inline bool has_solution(i32 status_of_solve)
+{
+    return status_of_solve == status::ok || status_of_solve == status::singular;
 }
 
 // The bytes that the steps on a handle hold, and the most that they have held.
@@ -85,6 +59,13 @@ struct Record {
     static void operator delete(void* block) { vok_serv_free(block); }
 };
 
+// Runs an exported step on its caller's handle, if that is a record of the step's kind.
+template <class Kind, class Step> i32 on_handle(void* handle, const Step& step)
+{
+    Kind* const record = dynamic_cast<Kind*>(static_cast<Record*>(handle));
+    return record ? step(*record) : status::bad_argument;
+}
+
 template <class I> class AnalysisPartners;
 
 // All that doesn't depend on the values. Outside of `symbolic`, numbers count from 0.
@@ -95,7 +76,8 @@ template <class I> struct Handle : Record {
     i32 rank = 0;  // among the processes that share the problem; the caller's vectors are those of rank 0
     AnalysisPartners<I>* partners = nullptr;  // on the root of a cluster; see partners.hpp
     i64 matrix_type = 0;
-    std::array<I, parameter::count> iparm{};  // of the running call, with defaults and the analysis's choices put in
+    std::array<I, VOK_PDS_PARAMETER_COUNT>
+        iparm{};  // of the running call, with defaults and the analysis's choices put in
 
     // The pattern that the steps of the analysis work on, with ascending columns: all of it if `unsym`, else the upper
     // triangle. Once rows are grouped, n counts blocks and orig_n the rows.
@@ -121,10 +103,13 @@ template <class I> struct Handle : Record {
     Symbolic<I> symbolic;
     DiskPlan<I> disk;  // with iparm[59]
 
-    bool on_disk() const { return iparm[parameter::out_of_core] != 0; }
+    bool on_disk() const { return iparm[VOK_PDS_OUT_OF_CORE] != 0; }
+    // Of the four kinds of a Schur complement, the even ones are factored, and those from 3 on stay here as rows.
+    bool factors_schur() const { return iparm[VOK_PDS_SCHUR] != 0 && iparm[VOK_PDS_SCHUR] % 2 == 0; }
+    bool keeps_schur_rows() const { return iparm[VOK_PDS_SCHUR] > 2; }
     Kind kind() const
     {
-        const I pivoting = iparm[parameter::pivoting];
+        const I pivoting = iparm[VOK_PDS_PIVOTING];
         return kind_of_type(matrix_type, pivoting != 0 && pivoting != 2);
     }
 };
@@ -139,10 +124,10 @@ template <class T, class I> struct FactorSlot {
     Array<I> piv, piv2;
     PivotCounts counts;
     Array<PivotCounts> counts_of;  // each supernode, of a factor in memory; changed rows keep some of them
-    Real<T> threshold = 0;         // up to which its pivots were replaced
-    bool values_unsaved = false;   // changed rows can't be told by `values`
-    i64 failing_row = -1;          // of the factor, in scalars, where the matrix turned out not to be definite
-    bool loaded = false;           // the panels hold the entries of A, and wait to be factored
+    SmallPivots<Real<T>> small_pivots;
+    bool values_unsaved = false;  // changed rows can't be told by `values`
+    i64 failing_row = -1;         // of the factor, in scalars, where the matrix turned out not to be definite
+    bool loaded = false;          // the panels hold the entries of A, and wait to be factored
 
     // With iparm[42]: the inverses of the diagonal blocks as they were factored, one behind the other.
     Array<i64> inverse_start;
@@ -151,8 +136,7 @@ template <class T, class I> struct FactorSlot {
 
 // The stored part of the Schur complement as compressed rows, from 0; for symmetric kinds, of its lower triangle.
 template <class T, class I> struct CompressedSchur {
-    bool wanted = false;  // in place of the dense one
-    Array<i64> start;
+    Array<i64> start;  // empty while there is none
     Array<I> column;
     Array<T> values;
 };
@@ -170,11 +154,11 @@ template <class T, class I> struct Solver : Handle<I> {
     Array<FactorSlot<T, I>> slots;  // one for each mnum
     i64 slot_in_use = 0;
 
-    // For a factorization: the values, scaled, and the size up to which pivots are replaced.
+    // For a factorization: the values, scaled, and which pivots are replaced.
     Entries<T, I> entries;
     i64 slot_of_entries = -1;  // whose values they are; -1 while there are none
     Array<T> scaled_values;    // behind `entries`, if there is a scaling
-    Real<T> pivot_threshold = 0;
+    SmallPivots<Real<T>> small_pivots;
     CompressedSchur<T, I> compressed_schur;
 
     // For the steps of a solve: the caller's vectors, and x_work in the factor's order. `solve_step` is 0 for all

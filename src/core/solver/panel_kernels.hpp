@@ -79,10 +79,9 @@ template <class T> struct PanelKernels {
 
     void (*subtract)(const PanelProduct<T>&, T* scratch);
 
-    // Factors the diagonal block and adds to the counts. Pivots up to the threshold are replaced by it, except in
-    // Cholesky's method. Returns 0, or the column (from 1) of a pivot that is of no use: not positive for Cholesky,
-    // else zero or not finite.
-    i64 (*factor_diagonal_block)(Kind, const DensePanel<T>&, Real<T> threshold, PivotCounts&, T* scratch);
+    // Factors the diagonal block and adds to the counts. Returns 0, or the column (from 1) of a pivot that is of no
+    // use: not positive for Cholesky, else zero or not finite.
+    i64 (*factor_diagonal_block)(Kind, const DensePanel<T>&, SmallPivots<Real<T>>, PivotCounts&, T* scratch);
 
     // Then makes L21 and U12 of `count` rows below the diagonal block, from the `first` of these on.
     void (*finish_rows)(Kind, const DensePanel<T>&, i64 first, i64 count, T* scratch);

@@ -13,14 +13,20 @@ template <class T, class I> struct RowMap {
     i64 base = 0;                    // that both count from
     const Real<T>* scale = nullptr;  // for each of the caller's rows
     bool divide = false;
-    i64 first = 0;  // rows of the factor before this one don't move
+    i64 first = 0;        // rows of the factor before this one don't move
+    i64 scaled_from = 0;  // those before this one aren't scaled
 
     i64 row(i64 i) const
     {
         const i64 permuted = perm ? perm[i] - base : i;
         return match ? match[permuted] - base : permuted;
     }
-    T scaled(T value, i64 row) const { return !scale ? value : divide ? value / scale[row] : value * scale[row]; }
+    // Row i of the factor, which is the caller's `row`.
+    T scaled(T value, i64 i, i64 row) const
+    {
+        if (!scale || i < scaled_from) return value;
+        return divide ? value / scale[row] : value * scale[row];
+    }
 };
 
 template <class T, class I> struct Ends {
@@ -36,17 +42,19 @@ template <class T, class I> struct Ends {
     }
 
     // The ends of a single step. What one leaves is what the next takes: a step in the middle has the ends of a whole
-    // solve, which its neighbours undo. Without one, the vector between the steps is only permuted.
-    Ends of_step(i64 steps, bool has_middle) const
+    // solve, which its neighbours undo. Without one, the vector between the steps is only permuted. So are its rows
+    // before `middle`, if the middle step works on the others alone.
+    Ends of_step(i64 steps, bool has_middle, i64 middle = 0) const
     {
-        const RowMap<T, I> permuted{in.perm, nullptr, in.base};
-        const auto undone = [&](RowMap<T, I> map) {
-            map.divide = true;
-            return has_middle ? map : permuted;
+        const auto between = [&](RowMap<T, I> map, bool undone) {
+            if (!has_middle) return RowMap<T, I>{in.perm, nullptr, in.base};
+            map.divide = undone;
+            map.scaled_from = middle;
+            return map;
         };
-        if (steps == step::forward) return {in, undone(in)};
-        if (steps == step::backward) return {undone(out), out};
-        return steps == step::all || has_middle ? *this : Ends{permuted, permuted};
+        if (steps == step::forward) return {in, between(in, true)};
+        if (steps == step::backward) return {between(out, true), out};
+        return steps == step::all ? *this : Ends{between(in, false), between(out, false)};
     }
 
     // The marked rows start at row `marked` of the factor.
@@ -69,12 +77,12 @@ template <class T, class I, class V> void gather(const RowMap<T, I> map, Slice r
         for (i64 i = first; i < end; ++i) {
             const i64 row = map.row(i);
             if constexpr (std::is_same_v<T, V>) {
-                to[i] = map.scaled(b.column(c)[row], row);
+                to[i] = map.scaled(b.column(c)[row], i, row);
             } else {
                 V lanes;
                 for (i64 lane = 0; lane < lane_count; ++lane) {
                     const i64 column = c * lane_count + lane;
-                    lanes.set(lane, column < b.columns ? map.scaled(b.column(column)[row], row) : T(0));
+                    lanes.set(lane, column < b.columns ? map.scaled(b.column(column)[row], i, row) : T(0));
                 }
                 to[i] = lanes;
             }
@@ -89,10 +97,10 @@ template <class T, class I, class V> void scatter(const RowMap<T, I> map, Slice 
         for (i64 i = std::max(map.first, rows.first); i < rows.first + rows.size; ++i) {
             const i64 row = map.row(i);
             if constexpr (std::is_same_v<T, V>)
-                solution.column(c)[row] = map.scaled(x.column(c)[i], row);
+                solution.column(c)[row] = map.scaled(x.column(c)[i], i, row);
             else
                 for (i64 lane = 0; lane < std::min(lane_count, solution.columns - c * lane_count); ++lane)
-                    solution.column(c * lane_count + lane)[row] = map.scaled(x.column(c)[i][lane], row);
+                    solution.column(c * lane_count + lane)[row] = map.scaled(x.column(c)[i][lane], i, row);
         }
 }
 

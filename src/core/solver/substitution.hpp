@@ -173,7 +173,7 @@ template <int width, class T, class V> void solve_narrow_triangle(Triangle trian
 // X = inv(A) X or inv(A^T) X for a triangle of a square block.
 template <class T, class V> void solve_triangle(Triangle triangle, const Block<T>& a, Vectors<V> x)
 {
-    const auto [lower, transposed, unit] = triangle;
+    const bool lower = triangle.lower, transposed = triangle.transposed, unit = triangle.unit;
     const i64 n = a.rows;
     if constexpr (std::is_same_v<T, V>)
         if (x.columns > 1 && n * n * x.columns >= 8 * blas_from)

@@ -150,16 +150,16 @@ public:
     }
 
     // These two are those of PanelKernels; factor() does both.
-    i64 factor_diagonal_block(Real<T> threshold, PivotCounts& counts)
+    i64 factor_diagonal_block(SmallPivots<Real<T>> small, PivotCounts& counts)
     {
-        return kernels_.factor_diagonal_block(kind_, target_, threshold, counts, scratch_.data());
+        return kernels_.factor_diagonal_block(kind_, target_, small, counts, scratch_.data());
     }
     void finish_rows(i64 first, i64 count) { kernels_.finish_rows(kind_, target_, first, count, scratch_.data()); }
 
     // Returns 0, or the column of the target, from 1, whose pivot is of no use.
-    i64 factor(Real<T> threshold, PivotCounts& counts)
+    i64 factor(SmallPivots<Real<T>> small, PivotCounts& counts)
     {
-        const i64 failed = factor_diagonal_block(threshold, counts);
+        const i64 failed = factor_diagonal_block(small, counts);
         if (!failed) finish_rows(0, target_.below());
         return failed;
     }

@@ -1,16 +1,24 @@
 // Hints of coming operations, as callers give them.
 #pragma once
 
-#include "core/sparse/handle.hpp"
+#include "core/sparse/hints.hpp"
 
 namespace vok::sparse {
 
+// A hint that is there already is the caller's way to say that the values have changed.
 template <class I>
 i32 add_hint(Handle<I>* matrix, OpHint<I>* Handle<I>::*list, i32 operation, Descr descr, I expected_calls,
              i32 dense_layout = 0, i32 sor_type = 0)
 {
     if (!matrix) return VOK_SPARSE_NOT_INITIALISED;
     if (!is_operation(operation) || !is_valid(descr) || expected_calls < 0) return VOK_SPARSE_INVALID_VALUE;
+    for (OpHint<I>* hint = matrix->*list; hint; hint = hint->next)
+        if (hint->operation == operation && same_use(hint->descr, descr) && hint->dense_layout == dense_layout &&
+            hint->sor_type == sor_type) {
+            hint->expected_calls = expected_calls;
+            matrix->renewed = true;
+            return VOK_SPARSE_SUCCESS;
+        }
     auto* hint = new OpHint<I>;
     if (!hint) return VOK_SPARSE_NO_MEMORY;
     hint->operation = operation;

@@ -4,6 +4,7 @@
 // Rules that all code keeps to:
 //  - A handle's `matrix` record never changes its address. Copying, compacting and sorting replace what
 //    it holds; whatever reorders or replaces entries also forgets what was derived from them.
+//  - `original` has the caller's arrays while `matrix` has a copy of them, so that new values can be read again.
 //  - Diagonal values exist only in the record that they were computed for.
 //  - nnz is for information. Arrays are sized by the lengths of the lines.
 #pragma once
@@ -150,17 +151,14 @@ template <class I> struct OptData : CoreAllocated {
     StageData* dia_data = nullptr;
     StageData* esb_data = nullptr;
     StageData* sym_unit = nullptr;
-    I sor_length = 0;
-    void* sor_work = nullptr;
+    StageData* sor_work = nullptr;
 
     ~OptData() { clear(); }
 
     void clear()
     {
-        for (StageData** data : {&tri_analysis, &lu_bsr, &lu_csr, &dia_data, &esb_data, &sym_unit})
+        for (StageData** data : {&tri_analysis, &lu_bsr, &lu_csr, &dia_data, &esb_data, &sym_unit, &sor_work})
             delete std::exchange(*data, nullptr);
-        vok_serv_free(std::exchange(sor_work, nullptr));
-        sor_length = 0;
     }
 };
 
@@ -280,6 +278,7 @@ template <class I> struct Handle : CoreAllocated {
         FormatRecord<I>* matrix = nullptr;
         CooRecord<I>* coo_matrix;  // when the format is COO
     };
+    std::unique_ptr<FormatRecord<I>> original;  // the caller's arrays, or null
     FormatRecord<I>* transpose = nullptr;
     FormatRecord<I>* lower_part = nullptr;  // the full matrix of a stored triangle,
     FormatRecord<I>* upper_part = nullptr;
@@ -293,6 +292,7 @@ template <class I> struct Handle : CoreAllocated {
     OpHint<I>* symgs_hints = nullptr;
     OpHint<I>* lu_smoother_hints = nullptr;
     OpHint<I>* sorv_hints = nullptr;
+    bool renewed = false;  // a hint was given again, so the values may be others
     StageData* qr_data = nullptr;
     bool qr_tolerant = false;  // QR looks for dependent columns; a hint, which outlives qr_data
 
@@ -314,12 +314,21 @@ template <class I> struct Handle : CoreAllocated {
         return {trsv_hints, trsm_hints, mv_hints, dotmv_hints, mm_hints, symgs_hints, lu_smoother_hints, sorv_hints};
     }
 
+    // The matrix in the arrays that the caller knows, with the values of the moment.
+    const FormatRecord<I>& as_given() const { return original ? *original : *matrix; }
+
     // For new entries: drops everything that was computed from the old ones.
     void forget_derived()
     {
+        delete std::exchange(qr_data, nullptr);
+        forget_prepared();
+    }
+
+    // For new values at the same positions: QR has analysed only these, and reads the values when it factors.
+    void forget_prepared()
+    {
         for (FormatRecord<I>** part : {&transpose, &lower_part, &upper_part, &lower_conj, &upper_conj})
             delete std::exchange(*part, nullptr);
-        delete std::exchange(qr_data, nullptr);
         for (OpHint<I>* hint : hint_lists())
             for (; hint; hint = hint->next) hint->stored_entry = hint->second_entry = nullptr;
         if (format == coo || !matrix) return;

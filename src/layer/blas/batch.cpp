@@ -64,7 +64,7 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
             continue;
         }
         const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
-        const Crew crew(std::min(threads, pieces_lasting(nanoseconds, size, threads)));
+        const Crew crew(std::min(threads, pieces_lasting(nanoseconds, size, threads)), nanoseconds);
         const i64 pieces = pieces_lasting(nanoseconds, size, crew.threads());
         // The small kernel checks nothing, and reads A and B even if alpha is 0.
         const bool tiny = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&

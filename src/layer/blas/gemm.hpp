@@ -29,10 +29,10 @@ template <class T> struct Product {
     T* c;
     i64 ldc;
 
-    // Whether the kernel takes these letters and leading dimensions.
+    // Whether the kernel takes these letters, sizes and leading dimensions.
     bool fits() const
     {
-        return is_operation(transa) && is_operation(transb) && lda >= (as_stored(transa) ? m : k) &&
+        return m >= 0 && n >= 0 && is_operation(transa) && is_operation(transb) && lda >= (as_stored(transa) ? m : k) &&
                ldb >= (as_stored(transb) ? k : n) && ldc >= m;
     }
     const T* a_at(i64 row, i64 depth) const
@@ -94,7 +94,7 @@ template <class T>
 void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
           T* c, i64 ldc)
 {
-    if (m < 1 || n < 1) return;
+    if (m == 0 || n == 0) return;
     const Product<T> p{transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc};
     const auto multiply_here = [&] { core::gemm(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc); };
     // What the kernel refuses must reach it whole: it might accept the parts.
@@ -109,7 +109,7 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
 
     const Crew crew = crew_for(work);
     const bool chunks = crew.threads() > 1 && worth_chunks(p, crew.threads()) && !strictly_reproducible();
-    if (!chunks || !multiply_chunks(p, crew.threads())) run_tiles(m, n, shares_for(work, crew), p);
+    if (!chunks || !multiply_chunks(p, crew.threads())) run_tiles(m, n, tiles_for(work, crew), p);
 }
 
 // Sizes up to which the core's kernel for small products beats the threaded driver. Thin complex products

@@ -97,7 +97,7 @@ void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i6
     if (bytes < gemv_least_bytes || !p.fits()) return multiply_here();
 
     const Crew crew(std::min<i64>(bytes / gemv_least_piece, vok_serv_get_max_threads()),
-                    double(bytes) / gemv_bytes_per_nanosecond);
+                    double(bytes) / gemv_bytes_per_nanosecond, Crew::InARow{});
     if (crew.threads() == 1) return multiply_here();
     const i64 pieces = crew.threads() * (bytes / crew.threads() >= gemv_halved_from ? 2 : 1);
     if (!strictly_reproducible() && read_better_by_depth(p, pieces) && multiply_depth(p, pieces)) return;

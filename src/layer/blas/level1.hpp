@@ -15,6 +15,7 @@ namespace vok::blas {
 // A slice holds this much of one vector; less is through before another thread has woken up.
 constexpr i64 slice_bytes = 512 << 10;
 constexpr i64 most_slices = 512;
+constexpr double nanoseconds_per_entry = 0.2;
 
 // How a vector is cut depends on its length and the thread count alone, so that sums don't change with
 // what else the machine is doing. Two slices for each thread let fast cores take more.
@@ -31,7 +32,7 @@ template <class Kernel> void run_slices(i64 n, i64 slices, const Kernel& kernel)
 {
     if (slices == 1) return kernel(Slice{0, n}, 0);
     const auto run = [&](i64 i) { kernel(slice_even(n, slices, i), i); };
-    const Crew crew(std::min(slices, i64(vok_serv_get_max_threads())));
+    const Crew crew(std::min(slices, i64(vok_serv_get_max_threads())), double(n) * nanoseconds_per_entry);
     if (crew.threads() > 1) return run_parallel(slices, run);
     for (i64 i = 0; i < slices; ++i) run(i);
 }

@@ -175,28 +175,27 @@ constexpr i64 tile_step = 16;
 // One of the parts of a side; they start where it suits the kernels.
 constexpr Slice tile_side(i64 n, i64 edge, i64 place) { return slice_in_units(n, tile_step, edge, place); }
 
-// Narrower tiles keep the kernel from its full speed.
-constexpr i64 least_tile_edge = 32;
-
-// The triangle in tiles: a side has `edge` places, and beside the diagonal up to `stack` of them lie on top of each
-// other in one tile. Tall tiles take the least packing. The large ones come first, and small ones fill the gaps.
-template <class Update> void update_by_tiles(const Update& u, i64 edge, i64 stack, i64 threads)
+// The triangle in tiles, `edge` of them along each side. Those on the diagonal come last: they are half
+// the work of the others and fill the gaps.
+template <class Update> void update_by_tiles(const Update& u, i64 edge)
 {
+    const i64 beside_diagonal = edge * (edge - 1) / 2;
     const bool upper = is(u.uplo, 'U');
-    const i64 beside_diagonal = edge * ceil_div(edge, stack);
-    run_in_order(beside_diagonal + edge, threads, [&](i64 piece) {
-        const i64 column = piece % edge;
-        const Slice columns = tile_side(u.n, edge, upper ? edge - 1 - column : column);
-        if (piece >= beside_diagonal)
-            return u.triangle(columns, {0, u.k}, u.beta, u.c + columns.first * (u.ldc + 1), u.ldc);
-
-        const i64 end = edge - piece / edge * stack, first = std::max(end - stack, column + 1);
-        if (first >= end) return;
-        const i64 top = tile_side(u.n, edge, upper ? edge - end : first).first;
-        const Slice bottom = tile_side(u.n, edge, upper ? edge - 1 - first : end - 1);
-        u.rectangle({top, bottom.first + bottom.size - top}, columns, u.c + top + columns.first * u.ldc);
+    run_parallel(beside_diagonal + edge, [&](i64 piece) {
+        if (piece >= beside_diagonal) {
+            const Slice rows = tile_side(u.n, edge, piece - beside_diagonal);
+            return u.triangle(rows, {0, u.k}, u.beta, u.c + rows.first * (u.ldc + 1), u.ldc);
+        }
+        i64 far = 1, near = piece;  // the tile's places along the two sides, near < far
+        while (near >= far) near -= far++;
+        const Slice rows = tile_side(u.n, edge, upper ? near : far);
+        const Slice columns = tile_side(u.n, edge, upper ? far : near);
+        u.rectangle(rows, columns, u.c + rows.first + columns.first * u.ldc);
     });
 }
+
+// Narrower tiles keep the kernel from its full speed.
+constexpr i64 least_tile_edge = 32;
 
 template <class Update> void update_triangle(const Update& u, double work, ChunkScore score, const char* routine)
 {
@@ -209,10 +208,9 @@ template <class Update> void update_triangle(const Update& u, double work, Chunk
 
     const bool chunks = u.n >= 16 && u.n <= 450 && u.k >= 288 && score(double(u.n), double(u.k)) >= 0.5;
     if (chunks && update_by_chunks(u, threads, routine)) return;
-    // A thread's share is worth four whole tiles of one place, and three of them may lie in one.
-    const i64 edge = std::min(i64(std::ceil(std::sqrt(8 * threads))), u.n / least_tile_edge);
+    const i64 edge = std::min(i64(std::ceil(std::sqrt(2 * tiles_for(work, crew)))), u.n / least_tile_edge);
     if (edge < 2) return update_here();
-    update_by_tiles(u, edge, std::max<i64>(edge * edge * 3 / (8 * threads), 1), threads);
+    update_by_tiles(u, edge);
 }
 
 template <class T> void syrk(char uplo, char trans, i64 n, i64 k, T alpha, const T* a, i64 lda, T beta, T* c, i64 ldc)

@@ -25,7 +25,7 @@ constexpr i64 few_right_sides = 41, least_to_halve = 512;
 // Slices at least this wide lose no speed by reading all of A, so there can be several for each thread.
 constexpr i64 wide_slice = 256;
 // A slice is worked in tiles, one for each pair of blocks. Finer ones would slow the kernels down.
-constexpr i64 least_block = 64, most_blocks = 4;
+constexpr i64 least_block = 64, most_blocks = 8;
 constexpr double least_coupling_work = 450'000;
 
 // The kernel takes so many right-hand sides at a time, and the rest at half the speed.
@@ -173,7 +173,7 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
                             couple);
         return;
     }
-    const Crew crew(std::min(threads, std::max<i64>(right_sides / 4, 1)), work * nanoseconds_per_work);
+    const Crew crew(std::min(threads, std::max<i64>(right_sides / 4, 1)), work * nanoseconds_per_work, Crew::InARow{});
     if (crew.threads() == 1) return Operation::whole(p, alpha);
     apply_to_slices<Operation>(p, alpha, crew.threads());
 }

@@ -9,7 +9,6 @@
 
 namespace vok::cluster {
 
-namespace parameter = solver::parameter;
 using solver::Solver;
 
 template <class T, class I> void CentralPath<T, I>::analyse(const Request<I>& request)
@@ -49,10 +48,10 @@ template <class T, class I> void CentralPath<T, I>::run_with_matrix(const Reques
 template <class T, class I> void CentralPath<T, I>::solve(const Request<I>& request)
 {
     solver::Call<I> call = request.call;
-    with_whole_vectors<T>(this->ranks, request, [&](T* b, T* x) {
+    this->ranks.require(with_whole_vectors<T>(this->ranks, request, [&](T* b, T* x) {
         call.b = b, call.x = x;
-        run(request, call, I(request.phases.solve));
-    });
+        return status_of_failures([&] { run(request, call, I(request.phases.solve)); });
+    }));
 }
 
 template <class T, class I> void CentralPath<T, I>::run(const Request<I>& request, solver::Call<I> call, I phase)
@@ -60,7 +59,7 @@ template <class T, class I> void CentralPath<T, I>::run(const Request<I>& reques
     Command last;
     if (this->ranks.is_root()) {
         solver::Parameters<I> iparm = request.iparm;
-        if (request.layout() != layout::on_root) iparm[parameter::zero_based] = iparm[parameter::solution_over_b] = 0;
+        if (request.layout() != layout::on_root) iparm[VOK_PDS_ZERO_BASED] = iparm[VOK_PDS_SOLUTION_OVER_B] = 0;
         for (const i64 place : results_in_iparm) iparm[place] = request.call.iparm[place];
         call.pt = pt_, call.phase = &phase, call.iparm = iparm.data();
         last = this->ranks.broadcast_value(Command{.status = solver::enter<I>(call, this)});
@@ -101,7 +100,7 @@ template <class T, class I> i32 CentralPath<T, I>::factor(Solver<T, I>& solver)
                                     .links = symbolic.links(),
                                     .maps = symbolic.entry_maps(),
                                     .entries = solver.entries,
-                                    .threshold = solver.pivot_threshold},
+                                    .small_pivots = solver.small_pivots},
                                    symbolic.tree(),
                                    std::ssize(solver.column),
                                    std::ssize(slot.values)};

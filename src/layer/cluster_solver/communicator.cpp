@@ -49,8 +49,8 @@ Communicator Communicator::of_word(i64 word, bool owned)
 
 Communicator Communicator::borrowed(const i32* handle)
 {
-    const i64 word = handle && vok_serv_get_mpi_wrappers() ? call(mpi::convert)(handle) : no_communicator;
-    if (word == no_communicator) throw Failure{status::bad_argument, 1, true};
+    const i64 word = handle && vok_serv_get_mpi_wrappers() ? call(mpi::convert)(handle) : mpi::no_communicator;
+    if (word == mpi::no_communicator) throw Failure{status::bad_argument, 1, true};
     return of_word(word, false);
 }
 
@@ -74,7 +74,10 @@ Communicator Communicator::split(i32 colour) const
     barrier();  // which, unlike the split, lets those who come early sleep
     i64 part;
     call(mpi::split)(word_, colour, 0, &part);
-    return of_word(part, true);
+    const bool made = part != mpi::no_communicator;
+    Communicator group = made ? of_word(part, true) : Communicator();
+    require(made ? status::ok : status::no_memory);
+    return group;
 }
 
 Failure Communicator::agreement(i32 own) const

@@ -28,8 +28,6 @@ i32 status_of_failures(FunctionRef<void()> call);
 
 class Communicator {
 public:
-    static constexpr i64 no_communicator = -1;
-
     // This process alone, without MPI.
     Communicator() = default;
     // The ranks of a caller's Fortran handle, for calls that all of them make together. Throws a Failure with
@@ -48,7 +46,8 @@ public:
 
     // The same ranks, for as long as this communicator lasts.
     Communicator view() const { return {word_, rank_, size_, false}; }
-    // The ranks that pass the same colour, which isn't negative, in their order.
+    // The ranks that pass the same colour, which isn't negative, in their order. Throws a Failure with
+    // status::no_memory if MPI has no communicator left for one of the groups.
     Communicator split(i32 colour) const;
 
     // The status of the lowest rank whose status isn't 0, or 0.
@@ -162,7 +161,7 @@ private:
     void receive_bytes(void* data, i64 bytes, i32 from) const;
     void exchange_bytes(const void* out, i64 out_bytes, i32 to, void* in, i64 in_bytes, i32 from) const;
 
-    i64 word_ = no_communicator;
+    i64 word_ = mpi::no_communicator;
     i32 rank_ = 0, size_ = 1;
     bool owned_ = false;
 };

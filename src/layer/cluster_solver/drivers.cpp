@@ -20,8 +20,9 @@ using solver::status::bad_argument, solver::status::no_memory;
 template <class R, class I, class Move> I move_data(i64 mtype, const I* iparm, const i32* comm, const Move& move)
 try {
     const Communicator ranks = Communicator::of_handle(comm);
-    const i64 block = std::max<i64>(iparm[solver::parameter::blocks], 1);
-    const Range asked{i64(iparm[first_own_row]) - 1, iparm[last_own_row]}, rows = asked.empty() ? Range{} : asked;
+    const i64 block = std::max<i64>(iparm[VOK_PDS_BLOCKS], 1);
+    const Range asked{i64(iparm[VOK_PDS_FIRST_OWN_ROW]) - 1, iparm[VOK_PDS_LAST_OWN_ROW]},
+        rows = asked.empty() ? Range{} : asked;
     solver::is_complex_type(mtype) ? move(ranks, std::complex<R>(), block, rows) : move(ranks, R(), block, rows);
     return 0;
 } catch (const Failure& failure) {
@@ -34,7 +35,7 @@ void assemble_csr_full(const void*, const I* n, const I* mtype, const I* iparm, 
                        const i32* comm, I* status)
 {
     *status = move_data<R>(*mtype, iparm, comm, [&]<class T>(const Communicator& ranks, T, i64 block, Range rows) {
-        const i64 base = iparm[solver::parameter::zero_based] == 1 ? 0 : 1;
+        const i64 base = iparm[VOK_PDS_ZERO_BASED] == 1 ? 0 : 1;
         auto whole =
             assemble_matrix<T, I>(ranks, *n, block, {rows, ia, ja, static_cast<const T*>(a), base, block * block});
         if (!ranks.is_root()) return;

@@ -9,17 +9,21 @@
 namespace vok::cluster {
 namespace {
 
-namespace parameter = solver::parameter;
 namespace status = solver::status;
 using solver::Call;
 
 constexpr i64 spread_ordering = 5;
+constexpr i64 largest_schur_mode = 2;  // the complement is the root's array, never compressed rows
+
+template <class I> bool is_spread(const solver::Parameters<I>& iparm)
+{
+    return iparm[VOK_PDS_ORDERING] == spread_ordering || solver::asks_for_marks(iparm) ||
+           iparm[VOK_PDS_OUT_OF_CORE] != 0;
+}
 
 template <class T, class I> std::unique_ptr<Path<I>> make_path(const solver::Parameters<I>& iparm)
 {
-    const bool spread = iparm[parameter::ordering] == spread_ordering || solver::asks_for_marks(iparm) ||
-                        iparm[parameter::out_of_core] != 0;
-    if (spread) return make_spread_path<T, I>();
+    if (is_spread(iparm)) return make_spread_path<T, I>();
     return std::make_unique<CentralPath<T, I>>();
 }
 
@@ -65,28 +69,31 @@ private:
 
     bool settle_parameters()
     {
-        using namespace parameter;
         solver::Parameters<I> asked;
-        std::copy_n(call.iparm, count, asked.begin());
-        asked[changed_rows] = 0;
-        asked[most_steps] = std::abs(std::max(asked[most_steps], -std::numeric_limits<I>::max()));
-        if (asked[given] == 0 || path) asked[ordering] = path ? path->analysed.iparm[ordering] : 0;
-        if (path) asked[parameter::layout] = path->analysed.iparm[parameter::layout];
+        std::copy_n(call.iparm, VOK_PDS_PARAMETER_COUNT, asked.begin());
+        asked[VOK_PDS_CHANGED_ROWS] = 0;
+        asked[VOK_PDS_MOST_STEPS] = std::abs(std::max(asked[VOK_PDS_MOST_STEPS], -std::numeric_limits<I>::max()));
+        if (asked[VOK_PDS_PARAMETERS_GIVEN] == 0 || path)
+            asked[VOK_PDS_ORDERING] = path ? path->analysed.iparm[VOK_PDS_ORDERING] : 0;
+        if (path) asked[VOK_PDS_LAYOUT] = path->analysed.iparm[VOK_PDS_LAYOUT];
         solver::Parameters<I>& iparm = request.iparm;
         if (!solver::settle_parameters(asked.data(), *call.mtype, request.phases, path ? &path->analysed : nullptr,
-                                       iparm))
+                                       iparm) ||
+            iparm[VOK_PDS_SCHUR] > largest_schur_mode)
             return false;
+        if (is_spread(iparm)) iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = 0;
 
         const i64 where = request.layout(), solve = request.phases.solve;
         if (where == cluster::layout::on_root) return true;
-        return where > 0 && where <= cluster::layout::solution_everywhere && iparm[partial] == 0 &&
-               (solve == 0 || (solve == 33 && (iparm[solution_over_b] == 0 || where == cluster::layout::own_rows)));
+        return where > 0 && where <= cluster::layout::solution_everywhere && iparm[VOK_PDS_PARTIAL_SOLVE] == 0 &&
+               (solve == 0 ||
+                (solve == 33 && (iparm[VOK_PDS_SOLUTION_OVER_B] == 0 || where == cluster::layout::own_rows)));
     }
 
     bool settle_rows()
     {
         if (request.layout() == layout::on_root) return request.rows = {0, ranks.is_root() ? *call.n : 0}, true;
-        const i64 first = call.iparm[first_own_row], last = call.iparm[last_own_row];
+        const i64 first = call.iparm[VOK_PDS_FIRST_OWN_ROW], last = call.iparm[VOK_PDS_LAST_OWN_ROW];
         if (last < first) return last + 1 == first;
         if (first < 1 || last > *call.n) return false;
         return request.rows = {first - 1, last}, true;
@@ -108,7 +115,7 @@ private:
 
     bool has_vectors() const
     {
-        if (ranks.is_root() && request.phases.factor && request.iparm[parameter::schur] != 0 && !call.x) return false;
+        if (ranks.is_root() && request.phases.factor && request.iparm[VOK_PDS_SCHUR] != 0 && !call.x) return false;
         if (!request.phases.solve || *call.nrhs == 0) return true;
         const bool has_b = !request.rows.empty();
         const bool has_x = request.layout() == layout::own_rows
@@ -120,31 +127,30 @@ private:
     // All that decides which messages are sent: ranks that differ in it would wait for each other.
     auto fingerprint() const
     {
-        using namespace parameter;
         const solver::Parameters<I>& p = request.iparm;
         return std::to_array<i64>({*call.phase,
                                    *call.mtype,
                                    *call.n,
                                    *call.mnum,
                                    request.phases.solve ? *call.nrhs : 0,
-                                   p[given] != 0,
-                                   p[ordering] == spread_ordering,
-                                   p[solution_over_b] != 0,
-                                   p[most_steps],
-                                   p[tolerance],
-                                   p[small_pivots],
-                                   p[scaling],
-                                   p[transposition],
-                                   p[matching],
-                                   p[pivoting],
-                                   p[backward_error] < 0,
-                                   p[single_precision],
-                                   p[partial],
-                                   p[zero_based] == 1,
-                                   p[schur],
-                                   p[blocks],
-                                   p[parameter::layout],
-                                   p[out_of_core] != 0});
+                                   p[VOK_PDS_PARAMETERS_GIVEN] != 0,
+                                   p[VOK_PDS_ORDERING] == spread_ordering,
+                                   p[VOK_PDS_SOLUTION_OVER_B] != 0,
+                                   p[VOK_PDS_MOST_STEPS],
+                                   p[VOK_PDS_TOLERANCE],
+                                   p[VOK_PDS_SMALL_PIVOTS],
+                                   p[VOK_PDS_SCALING],
+                                   p[VOK_PDS_TRANSPOSITION],
+                                   p[VOK_PDS_MATCHING],
+                                   p[VOK_PDS_PIVOTING],
+                                   p[VOK_PDS_BACKWARD_ERROR] < 0,
+                                   p[VOK_PDS_SINGLE_PRECISION],
+                                   p[VOK_PDS_PARTIAL_SOLVE],
+                                   p[VOK_PDS_ZERO_BASED] == 1,
+                                   p[VOK_PDS_SCHUR],
+                                   p[VOK_PDS_BLOCKS],
+                                   p[VOK_PDS_LAYOUT],
+                                   p[VOK_PDS_OUT_OF_CORE] != 0});
     }
 
     bool every_row_has_a_rank() const
@@ -171,7 +177,7 @@ private:
     void analyse()
     {
         std::unique_ptr<Path<I>> fresh;
-        solver::with_value_type(*call.mtype, request.iparm[parameter::single_precision] == 1, [&]<class T>(T) {
+        solver::with_value_type(*call.mtype, request.iparm[VOK_PDS_SINGLE_PRECISION] == 1, [&]<class T>(T) {
             require(values_are_finite<T>());
             ranks.together([&] { fresh = make_path<T, I>(request.iparm); });
         });

@@ -308,7 +308,7 @@ private:
         if (in_batches && (s == batch.first || !pass_.takes(s - 1))) start_batch({s, batch.end});
         const Panel<T, I> panel = take(s, !level.shared() && !in_batches);
         subtract_own_sources(s, [&](i64 k) { return outbox.nudge(), k >= batch.first; });
-        if (const i64 column = pass_.factors(s) ? step_->factor(job_.threshold, outcome_.counts) : 0)
+        if (const i64 column = pass_.factors(s) ? step_->factor(job_.small_pivots, outcome_.counts) : 0)
             halt({Outcome::bad_pivot, factor_.first_row(s) + column - 1});
         factor_.panels.put_back(s);
         if (progress_ && !progress_->advance(solver::work_of(structure_, s))) halt({Outcome::stopped});

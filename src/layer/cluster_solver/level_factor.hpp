@@ -11,7 +11,7 @@ namespace vok::cluster {
 template <class T, class I> struct LevelJob {
     LocalFactor<T, I> factor;
     solver::Links<I> links;  // read for the nodes of the levels
-    Real<T> threshold = 0;
+    solver::SmallPivots<Real<T>> small_pivots;
 
     // Fills the panel of an own supernode, at which the step is aimed, with its entries of A; or does nothing, if the
     // panels hold them already. It is called once for each, before anything else, and not in a second pass.

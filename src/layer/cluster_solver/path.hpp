@@ -14,10 +14,8 @@ constexpr i64 on_root = 0, solution_on_root = 1, own_rows = 2, solution_everywhe
 }
 
 // Places in iparm.
-constexpr i64 first_own_row = 40, last_own_row = 41;
-constexpr i64 results_in_iparm[] = {solver::parameter::steps_taken, solver::parameter::replaced,
-                                    solver::parameter::positive,    solver::parameter::negative,
-                                    solver::parameter::failing_row, solver::parameter::backward_error};
+constexpr i64 results_in_iparm[] = {VOK_PDS_STEPS_TAKEN,     VOK_PDS_REPLACED_PIVOTS, VOK_PDS_POSITIVE_PIVOTS,
+                                    VOK_PDS_NEGATIVE_PIVOTS, VOK_PDS_FAILING_ROW,     VOK_PDS_BACKWARD_ERROR};
 
 // A call that has passed the entry's checks on all ranks: its scalars and parameters are the same everywhere and can be
 // followed, the arrays that its phases need are there, `ia` ascends, `ja` is in range, and every row has a rank. The
@@ -28,13 +26,10 @@ template <class I> struct Request {
     solver::Parameters<I> iparm;  // with the defaults and the choices of the analysis
     solver::Range rows;           // of the matrix and b that this rank passes, from 0; in blocks if there are any
 
-    i64 layout() const { return iparm[solver::parameter::layout]; }
-    i64 block() const { return std::max<i64>(iparm[solver::parameter::blocks], 1); }
-    i64 base() const { return iparm[solver::parameter::zero_based] == 1 ? 0 : 1; }
-    bool reads_values() const
-    {
-        return phases.factor || iparm[solver::parameter::scaling] != 0 || iparm[solver::parameter::matching] != 0;
-    }
+    i64 layout() const { return iparm[VOK_PDS_LAYOUT]; }
+    i64 block() const { return std::max<i64>(iparm[VOK_PDS_BLOCKS], 1); }
+    i64 base() const { return iparm[VOK_PDS_ZERO_BASED] == 1 ? 0 : 1; }
+    bool reads_values() const { return phases.factor || iparm[VOK_PDS_SCALING] != 0 || iparm[VOK_PDS_MATCHING] != 0; }
 };
 
 // All ranks run the phases; these throw a Failure, and nothing else. One whose analysis fails is dropped.

@@ -9,11 +9,12 @@ namespace vok::cluster {
 
 template <class T, class I> class SharedProduct {
 public:
-    // The matrix counts from 1; of the even types it is the upper triangle.
+    // The matrix counts from 1; of a triangle type it is the upper triangle.
     SharedProduct(const Communicator& ranks, i64 type, i64 n, const I* start, const I* column, const T* values)
         : ranks_(ranks), n_(n), a_{n, n, values, column, start, start + 1, 1, 1}
     {
-        if (type % 2 == 0) form_.kind = is_complex<T> && type != 6 ? spblas::Kind::hermitian : spblas::Kind::symmetric;
+        if (solver::is_triangle_type(type))
+            form_.kind = solver::is_hermitian_type(type) ? spblas::Kind::hermitian : spblas::Kind::symmetric;
     }
 
     // May throw a Failure.

@@ -192,7 +192,7 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
     };
     return factor_levels<T, I>(ranks, {.factor = {kind, structure, levels, panels},
                                        .links = links_,
-                                       .threshold = whole.job.threshold,
+                                       .small_pivots = whole.job.small_pivots,
                                        .load = load,
                                        .prints_progress = prints,
                                        .own_counts = &shares[slot].counts});

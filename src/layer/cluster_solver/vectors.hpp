@@ -37,9 +37,11 @@ void distribute_vectors(const Communicator& ranks, i64 order, i64 columns, solve
 }
 
 // Calls solve(b, x) on all ranks with vectors that are whole on the root, and hands the solution out as the layout
-// asks. Unless that is layout::on_root, it is expected in x, whatever the parameters say.
+// asks. Unless that is layout::on_root, it is expected in x, whatever the parameters say. Returns the status of solve,
+// which is the same on all ranks; a solution that was judged bad is handed out too.
 template <class T, class I>
-void with_whole_vectors(const Communicator& ranks, const Request<I>& request, FunctionRef<void(T* b, T* x)> solve)
+[[nodiscard]] i32 with_whole_vectors(const Communicator& ranks, const Request<I>& request,
+                                     FunctionRef<i32(T* b, T* x)> solve)
 {
     T *const own_b = static_cast<T*>(request.call.b), *const given_x = static_cast<T*>(request.call.x);
     if (request.layout() == layout::on_root) return solve(own_b, given_x);
@@ -47,16 +49,18 @@ void with_whole_vectors(const Communicator& ranks, const Request<I>& request, Fu
     const i64 order = *request.call.n * request.block(), columns = *request.call.nrhs;
     const solver::Range rows = scalar_rows(request.rows, request.block());
     const bool hands_out = request.layout() == layout::own_rows;
-    T* const own_x = request.iparm[solver::parameter::solution_over_b] != 0 ? own_b : given_x;
+    T* const own_x = request.iparm[VOK_PDS_SOLUTION_OVER_B] != 0 ? own_b : given_x;
     Array<T> b, x;
     ranks.together([&] {
         b.resize(ranks.is_root() ? order * columns : 0);
         x.resize(hands_out ? b.size() : 0);
     });
     assemble_vectors(ranks, order, columns, rows, own_b, b.data());
-    solve(b.data(), hands_out ? x.data() : given_x);
+    const i32 status = solve(b.data(), hands_out ? x.data() : given_x);
+    if (!solver::has_solution(status)) return status;
     if (hands_out) distribute_vectors(ranks, order, columns, rows, x.data(), own_x);
     if (request.layout() == layout::solution_everywhere) ranks.broadcast(own_x, order * columns);
+    return status;
 }
 
 }  // namespace vok::cluster

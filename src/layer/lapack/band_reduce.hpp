@@ -182,6 +182,12 @@ template <class T> void copy_tridiagonal(bool upper, i64 n, i64 kd, const T* ab,
     }
 }
 
+// How long the reduction by reflectors takes on one thread.
+template <class T> double band_nanoseconds(i64 n, i64 kd)
+{
+    return double(n) * double(n) * (10 + double(kd) / 4) * (is_complex<T> ? 2 : 1);
+}
+
 // False when there is no memory for the work.
 template <class T> bool reduce_by_rotations(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e)
 {
@@ -197,7 +203,7 @@ template <class T>
 bool reduce_by_reflectors(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, i64 threads)
 {
     const core::Band<T> band(ab, ldab - 1, n, kd);
-    const Crew crew(threads);
+    const Crew crew(threads, band_nanoseconds<T>(n, kd));
     BandReduction<T> reduction(band, d, e, crew.threads());
     if (!reduction.has_memory()) return false;
     if (blas::is(uplo, 'U')) turn_upper_into_lower(n, kd, ab, ldab);

@@ -73,7 +73,7 @@ void share_out(i64 groups, const Size& size, const Cost& cost, const Work& work)
     };
     const i64 threads = most_runners(), wanted = pieces_lasting(total, matrices, threads);
     if (wanted == 1) return run(1);  // a large matrix can have the other threads
-    const Crew crew(std::min(wanted, threads));
+    const Crew crew(std::min(wanted, threads), total);
     run(pieces_lasting(total, matrices, crew.threads()));
 }
 

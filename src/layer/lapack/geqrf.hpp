@@ -111,10 +111,11 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
     T for_one_thread = 0;
     core::geqrf(m, n, a, m, tau, &for_one_thread, -1, info);
     const auto on_threads = [&] {
-        const Crew crew(wanted);
+        const Crew crew(wanted, factor_nanoseconds<T>(2.0 / 3, m, n));
         if (crew.threads() < 2) return false;
-        const Workspace<T> t(work, lwork, factors);
-        return t && QrBlocks<T>{m, n, a, lda, tau, t.data(), crew.threads(), {order, n, nb}}.factor();
+        const i64 width = std::min(panel_width(crew, nb), order);
+        const Workspace<T> t(work, lwork, width * order);
+        return t && QrBlocks<T>{m, n, a, lda, tau, t.data(), crew.threads(), {order, n, width}}.factor();
     };
     if (lwork != -1 && !on_threads()) core::geqrf(m, n, a, lda, tau, work, lwork, info);
     work[0] = work_size<T>(std::max(factors, i64(std::real(for_one_thread))));

@@ -23,6 +23,9 @@ template <class T> constexpr i64 latrd_shared_from = 600;
 template <> inline constexpr i64 latrd_shared_from<std::complex<float>> = 450;
 template <> inline constexpr i64 latrd_shared_from<std::complex<double>> = 250;
 
+// The triangle is read once for each column.
+constexpr double latrd_bytes_per_nanosecond = 40;
+
 // The columns that are done: their reflectors' vectors V, and W. Of the matrix A, they have taken
 // V W' + W V'.
 template <class T> struct DoneColumns {
@@ -175,7 +178,8 @@ template <class T> void latrd(char uplo, i64 n, i64 nb, T* a, i64 lda, Real<T>* 
 {
     if (n < 1) return;
     const bool upper = blas::is(uplo, 'U');
-    const Crew crew(n < latrd_shared_from<T> ? 1 : vok_serv_get_max_threads());
+    const double nanoseconds = double(nb) * double(n) * double(n) / 2 * sizeof(T) / latrd_bytes_per_nanosecond;
+    const Crew crew(n < latrd_shared_from<T> ? 1 : vok_serv_get_max_threads(), nanoseconds);
     if (crew.threads() > 1 && nb > 0) {
         PanelWork<T> work(upper, n, nb, crew.threads());
         if (work) return reduce_panel(upper, n, nb, a, lda, e, tau, w, ldw, work);

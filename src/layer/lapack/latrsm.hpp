@@ -154,6 +154,7 @@ constexpr i64 columns_together = 8;
 
 // Entries of the triangle that a thread must have before it, over all its right-hand sides.
 constexpr i64 latrsm_least_per_piece = 20000;
+constexpr double latrsm_nanoseconds_per_entry = 0.15;
 
 template <class T>
 void latrsm_uxny(char trans, i64 n, i64 nrhs, const T* a, i64 lda, T* x, i64 ldx, Real<T>* scale,
@@ -186,7 +187,7 @@ void latrsm_uxny(char trans, i64 n, i64 nrhs, const T* a, i64 lda, T* x, i64 ldx
 
     const double entries = n > 0 ? double(nrhs) * double(n) * double(n) / 2 : 0;
     const i64 worth = std::clamp<i64>(i64(entries / latrsm_least_per_piece), 1, nrhs);
-    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()));
+    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()), entries * latrsm_nanoseconds_per_entry);
     const i64 pieces = crew.threads() > 1 ? std::min(worth, 4 * crew.threads()) : 1;
     run_parallel(pieces, [&](i64 piece) {
         const Slice share = slice_even(nrhs, pieces, piece);
@@ -197,6 +198,7 @@ void latrsm_uxny(char trans, i64 n, i64 nrhs, const T* a, i64 lda, T* x, i64 ldx
 
 // Entries that are worth a thread when only their size is asked for.
 constexpr i64 nrmmax_least_per_piece = 32768;
+constexpr double nrmmax_nanoseconds_per_entry = 0.3;
 
 // The largest |re| + |im| of a complex matrix. With room for a value for each column, `work` receives the
 // largest of each, and the columns are shared out.
@@ -212,7 +214,8 @@ template <class T> Real<T> nrmmax(i64 m, i64 n, const T* a, i64 lda, Real<T>* wo
         return largest;
     }
     const i64 worth = ceil_div(n, ceil_div(nrmmax_least_per_piece, std::max<i64>(m, 1)));
-    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()));
+    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()),
+                    double(m) * double(n) * nrmmax_nanoseconds_per_entry);
     const i64 pieces = crew.threads() > 1 ? std::min(worth, 4 * crew.threads()) : 1;
     run_parallel(pieces, [=](i64 piece) {
         const Slice columns = slice_even(n, pieces, piece);

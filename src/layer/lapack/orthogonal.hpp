@@ -9,6 +9,7 @@
 #include "common/letters.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
+#include "layer/blas/work.hpp"
 #include "layer/lapack/work_size.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
@@ -136,7 +137,6 @@ void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i
     const i64 threads = vok_serv_get_max_threads();
     const bool left = blas::is(side, 'L'), transposed = !blas::as_stored(trans);
     const i64 across = left ? n : m, least = std::max<i64>(across, 1);
-    if (threads > 1 && transposed) trans = transposition<T>;
     const auto refuse_workspace = [&] { judge(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info); };
     if (threads == 1 && lwork != -1 && lwork < least) return refuse_workspace();
     T answer = 0;
@@ -151,7 +151,8 @@ void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i
 
     const i64 order = left ? m : n;
     if (const Workspace<T> space(work, lwork, room_to_apply(order, k, across)); space) {
-        const Crew crew(double(m) * double(n) * double(k) < least_orthogonal_work ? 1 : threads);
+        const bool worth = double(m) * double(n) * double(k) >= least_orthogonal_work;
+        const Crew crew(worth ? threads : 1, 2 * blas::work_of<T>(m, n, k) * blas::nanoseconds_per_work);
         apply_reflectors<T>({storage, order, k, a, lda, tau}, left, transposed, c, ldc, across, space.data(),
                             crew.threads());
     } else if (lwork >= least) {
@@ -183,20 +184,21 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
 {
     constexpr i64 nb = reflectors_per_block, small = 50;
     const i64 threads = vok_serv_get_max_threads();
-    if (threads == 1) return core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
+    const bool fits = m >= n && n >= k && k >= 0 && lda >= m;
+    // What the core's routine refuses must reach it whole.
+    if (threads == 1 || !fits) return core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
 
     *info = 0;
     const bool tiny = std::max(m, n) <= small;
     const i64 needed = tiny ? n : std::max<i64>(1, m + n + k) * nb;
-    if (n <= 0 || lwork == -1) {
-        *work = n <= 0 ? T(1) : work_size<T>(needed);
+    if (n == 0 || lwork == -1) {
+        *work = n == 0 ? T(1) : work_size<T>(needed);
         return;
     }
     if (tiny) return core::org2r(m, n, k, a, lda, tau, work, info);
 
-    const bool fits = m >= n && n >= k && k >= 0 && lda >= m;  // or else the core's routine reports it
     const bool worth = double(m) * double(n) * double(k) >= least_generated_work;
-    const Crew crew(worth && fits ? threads : 1);
+    const Crew crew(worth ? threads : 1, blas::work_of<T>(m, n, k) * blas::nanoseconds_per_work);
     const Workspace<T> space(work, lwork, crew.threads() > 1 ? needed : 0);
     if (crew.threads() == 1 || !space) {
         core::orgqr(m, n, k, a, lda, tau, work, lwork, info);

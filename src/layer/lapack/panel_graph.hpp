@@ -11,6 +11,7 @@
 
 #include "common/buffer.hpp"
 #include "common/split.hpp"
+#include "layer/blas/work.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
 #include "layer/service/mode.hpp"
@@ -40,7 +41,20 @@ struct BlockColumns {
 inline i64 worthwhile_threads(i64 least, i64 m, i64 n)
 {
     const bool large = double(m) * double(n) * double(std::min(m, n)) >= double(least) * double(least) * double(least);
-    return large ? vok_serv_get_max_threads() : 1;
+    return large && std::min(m, n) > 0 ? vok_serv_get_max_threads() : 1;
+}
+
+// How long a factorization takes on one thread. It does this share of a product's multiplications.
+template <class T> double factor_nanoseconds(double share, i64 m, i64 n)
+{
+    return share * blas::work_of<T>(m, n, std::min(m, n)) * blas::nanoseconds_per_work;
+}
+
+// Narrow panels keep many threads at work. As long as most of them are busy elsewhere, wider ones are faster.
+inline i64 panel_width(const Crew& crew, i64 nb)
+{
+    constexpr i64 wide = 96;
+    return crew.complete() ? nb : std::max(nb, std::min(2 * nb, wide));
 }
 
 // The work on the next panel holds up everybody who has nothing else to do. So it is cut into slices that

@@ -123,9 +123,11 @@ template <class T> void potrf(char uplo, i64 n, T* a, i64 lda, i64* info)
 {
     *info = 0;
     const bool upper = blas::is(uplo, 'U'), by_rows = potrf_by_rows(upper, n);
-    const Crew crew(worthwhile_threads(potrf_threaded_from, n, n));
-    if (crew.threads() < 2 ||
-        !CholeskyBlocks<T>{upper, by_rows, n, a, lda, info, crew.threads(), {n, n, potrf_nb(by_rows, n)}}.factor())
+    // What the kernel refuses must reach it whole.
+    const bool fits = lda >= n && (upper || blas::is(uplo, 'L'));
+    const Crew crew(fits ? worthwhile_threads(potrf_threaded_from, n, n) : 1, factor_nanoseconds<T>(1.0 / 6, n, n));
+    const i64 nb = panel_width(crew, potrf_nb(by_rows, n));
+    if (crew.threads() < 2 || !CholeskyBlocks<T>{upper, by_rows, n, a, lda, info, crew.threads(), {n, n, nb}}.factor())
         *info = core::cholesky(uplo, n, a, lda);
 }
 

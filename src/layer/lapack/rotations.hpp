@@ -37,6 +37,12 @@ template <class T> struct RotationCall {
     i64 lines() const { return turns_rows() ? m : n; }
     i64 length() const { return turns_rows() ? n : m; }
     bool packs() const { return blas::is(pivot, 'V') && k >= packed_from; }
+    // On one thread.
+    double nanoseconds() const
+    {
+        const double rotations_per_nanosecond = packs() ? 5 : 1;
+        return double(k) * double(lines()) * double(length()) / rotations_per_nanosecond;
+    }
     T* at(i64 element) const { return a + element * (turns_rows() ? lda : 1); }
 
     // Turns the lines from element `first` to `end`, one sequence after the other.
@@ -112,11 +118,9 @@ template <class T> bool apply_by_windows(const RotationCall<T>& call, i64 thread
 
 template <class T> void apply_by_strips(const RotationCall<T>& call, i64 threads)
 {
-    const double rotations_per_nanosecond = call.packs() ? 5 : 1;
-    const double work = double(call.k) * double(call.lines()) * double(call.length()) / rotations_per_nanosecond;
     constexpr i64 width = core::rotation_strip<T>;
     const i64 strips = ceil_div(call.length(), width);
-    const i64 pieces = pieces_lasting(work, strips, threads);
+    const i64 pieces = pieces_lasting(call.nanoseconds(), strips, threads);
     run_parallel(pieces, [&](i64 piece) {
         const Slice share = slice_even(strips, pieces, piece);
         const i64 first = share.first * width, end = std::min(call.length(), first + share.size * width);
@@ -134,9 +138,9 @@ void lasr3(char side, char pivot, char direct, i64 m, i64 n, i64 k, const T* cs,
     const bool known = (blas::is(side, 'L') || blas::is(side, 'R')) &&
                        (blas::is(pivot, 'V') || blas::is(pivot, 'T') || blas::is(pivot, 'B')) &&
                        (blas::is(direct, 'F') || blas::is(direct, 'B'));
-    if (!known) return core::lasr(side, pivot, direct, m, n, cs, cs, a, lda);  // reports the wrong letter
+    if (!known || lda < m) return core::lasr(side, pivot, direct, m, n, cs, cs, a, lda);  // reports what is wrong
 
-    const Crew crew(pieces_for(call.length(), core::rotation_strip<T>, vok_serv_get_max_threads()));
+    const Crew crew(pieces_for(call.length(), core::rotation_strip<T>, vok_serv_get_max_threads()), call.nanoseconds());
     const i64 threads = crew.threads();
     if (!blas::is(pivot, 'V') || !core::rotation_windows_pay(call.length(), k) || !all_finite(call, threads))
         return apply_by_strips(call, threads);

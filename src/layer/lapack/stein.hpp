@@ -210,8 +210,9 @@ template <> inline constexpr const char* stein_name<double> = "DSTEIN";
 template <> inline constexpr const char* stein_name<std::complex<float>> = "CSTEIN";
 template <> inline constexpr const char* stein_name<std::complex<double>> = "ZSTEIN";
 
-// Entries of eigenvectors that are worth a thread: some 50 microseconds.
+// Entries of eigenvectors that are worth a thread: some 90 microseconds.
 constexpr i64 stein_least_per_piece = 1500;
+constexpr double stein_nanoseconds_per_entry = 60;
 
 // A whole cluster is taken out of a vector by two matrix products, which pays from this order on.
 template <class T> constexpr bool projects_at_once(i64 n) { return !is_complex<T> && n >= 64; }
@@ -222,7 +223,8 @@ template <class T> bool solve_shared(const InverseIteration<T>& iteration, i64 n
     using R = Real<T>;
     const i64 worth = std::min(m * n / stein_least_per_piece, m);
     if (worth < 2) return false;
-    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()));
+    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()),
+                    double(m) * double(n) * stein_nanoseconds_per_entry);
     if (crew.threads() < 2) return false;
     const i64 pieces = std::min(worth, 4 * crew.threads());
     const Buffer<Cluster<R>> clusters(m);

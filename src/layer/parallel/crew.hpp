@@ -15,22 +15,24 @@ namespace vok {
 // The threads to cut work for, where the cut changes bits. In strict mode the arena has no say.
 inline i64 threads_to_cut_for() { return strictly_reproducible() ? vok_serv_get_max_threads() : most_runners(); }
 
-// The threads that one call may count on. A program that calls the library from its own parallel loop,
-// or from several threads, has filled the machine already: cutting each call into a piece a core would
-// only add overhead. So calls take what others have left, and one thread at the least. A call that has
-// the machine to itself gets all that its arena has. In strict mode it counts on all it wants: the cut
-// must not depend on where it runs, or on what else does.
+// The threads that one call may count on. A program that calls the library from its own parallel loop, or from several
+// threads, has filled the machine already: cutting each call into a piece a core would only add overhead. So a short
+// call takes the threads that others have left, and one at the least. A long one would still be at work when the others
+// have ended. It is cut for their threads as well, and the scheduler brings them when they fall idle. In strict mode a
+// call counts on all it wants: the cut must not depend on where it runs, or on what else does.
 class Crew {
 public:
-    explicit Crew(i64 wanted) { book(wanted); }
+    // For a call that takes about so many nanoseconds on one thread.
+    Crew(i64 wanted, double nanoseconds) { book(wanted, nanoseconds); }
 
-    // For a call that takes so many nanoseconds on one thread. Workers that sleep need longer to wake up than a
-    // short call lasts. So it stays on one thread until calls in a row have lasted long enough to wake them.
-    Crew(i64 wanted, double nanoseconds) : in_row_(true)
+    // The same for calls that may be through before workers that sleep have woken up. They stay on one thread until
+    // calls in a row have lasted long enough to wake them.
+    struct InARow {};
+    Crew(i64 wanted, double nanoseconds, InARow) : in_row_(true)
     {
         if (Clock::now() - row.ended > workers_awake_for) row.nanoseconds = 0;
         row.nanoseconds += nanoseconds;
-        book(row.nanoseconds >= worth_waking || always_wake || strictly_reproducible() ? wanted : 1);
+        book(row.nanoseconds >= worth_waking || always_wake || strictly_reproducible() ? wanted : 1, nanoseconds);
     }
 
     ~Crew()
@@ -43,6 +45,9 @@ public:
 
     i64 threads() const { return threads_; }
 
+    // False when some of them are still at work for others. They may come late or never.
+    bool complete() const { return complete_; }
+
     static inline bool always_wake = false;  // lets tests reach the threaded roads with small matrices
 
 private:
@@ -52,25 +57,31 @@ private:
         double nanoseconds;
     };
     static constexpr double worth_waking = 250e3;
+    // A call counts on busy threads as far as each would save it so many nanoseconds of work.
+    static constexpr double worth_cutting = 2.5e6;
 
-    void book(i64 wanted)
+    void book(i64 wanted, double nanoseconds)
     {
         const i64 cores = i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu();
         const i64 usable = wanted < 2 ? wanted : std::min(wanted, arena_size());
         const i64 left = std::max(cores, usable) - taken.fetch_add(usable, std::memory_order_relaxed);
+        booked_ = usable;
         if (strictly_reproducible()) {
             threads_ = wanted;
-            booked_ = usable;
             return;
         }
         // A core or two that is free between two calls of another thread isn't worth waking a worker.
-        threads_ = booked_ = left * 4 < cores ? 1 : std::clamp<i64>(left, 1, usable);
+        const i64 free = left * 4 < cores ? 1 : std::clamp<i64>(left, 1, usable);
+        threads_ = std::max(free, i64(std::min(nanoseconds / worth_cutting, double(usable))));
+        complete_ = threads_ == free;
+        booked_ = threads_;
         if (booked_ < usable) taken.fetch_sub(usable - booked_, std::memory_order_relaxed);
     }
 
     static inline std::atomic<i64> taken = 0;
     static inline thread_local Row row = {};
     const bool in_row_ = false;
+    bool complete_ = true;
     i64 threads_, booked_;
 };
 

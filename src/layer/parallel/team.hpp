@@ -20,6 +20,7 @@ public:
     // Returns when all members, numbered from 0, have come. What one of them wrote before, all can read then.
     void wait(i64 member)
     {
+        if (members_ == 1) return;
         // Both counts grow by one for each member but the first, and are equal whenever nobody waits.
         const uint64_t target = released_.load(std::memory_order_acquire) + members_ - 1;
         if (member == 0) {

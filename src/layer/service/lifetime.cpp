@@ -4,8 +4,6 @@
 
 #include <mutex>
 
-#include "layer/service/platform.hpp"
-
 namespace vok {
 
 namespace {
@@ -25,7 +23,6 @@ constinit std::mutex running;
 
 i32 register_exit_handler(void (*function)(i64), i64 argument)
 {
-    platform::watch_for_exit();
     std::unique_lock lock(registration);
     if (handler_count >= most_exit_handlers) {
         lock.unlock();
@@ -49,14 +46,5 @@ i32 library_entry(Event event, bool process_ends)
     if (event == Event::unloaded && !process_ends) run_exit_handlers();
     return 1;
 }
-
-namespace {
-
-[[gnu::destructor]] void on_unload()
-{
-    if (handler_count > 0) library_entry(Event::unloaded, platform::process_is_ending());
-}
-
-}  // namespace
 
 }  // namespace vok

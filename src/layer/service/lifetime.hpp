@@ -1,5 +1,5 @@
 // Clean-up when the layer is unloaded. Loading it runs nothing: everything is set up on first use. As a library
-// of its own the layer stays loaded once it was (CMakeLists.txt), so this serves plug-ins that have it inside.
+// of its own the layer is never unloaded (CMakeLists.txt); a plug-in that has it inside calls library_entry.
 #pragma once
 
 #include <vok/types.h>
@@ -16,7 +16,7 @@ i32 register_exit_handler(void (*function)(i64), i64 argument);
 
 void run_exit_handlers();
 
-// The entry that the system's loader calls; always answers 1. The handlers run on Event::unloaded
+// What to call when the layer is loaded or unloaded; always answers 1. The handlers run on Event::unloaded
 // alone, and only if the process goes on.
 i32 library_entry(Event event, bool process_ends);
 

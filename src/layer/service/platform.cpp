@@ -2,7 +2,6 @@
 
 #include <dlfcn.h>
 #include <sched.h>
-#include <semaphore.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -10,8 +9,6 @@
 #include <sstream>
 #include <string>
 #include <vector>
-
-extern "C" int __cxa_atexit(void (*function)(void*), void* argument, void* library);
 
 namespace vok::platform {
 
@@ -99,33 +96,6 @@ void* loaded_library(const std::filesystem::path& file)
     void* const library = dlopen(file.c_str(), RTLD_NOW | RTLD_NOLOAD);
     if (library) dlclose(library);  // keeps the count of its users as it was
     return library;
-}
-
-namespace {
-
-// The functions that a library registers for its end also run when it is unloaded, and can't tell that
-// from the end of the process. This one belongs to no library: at exit, and only then, the C library
-// posts the semaphore. It is never freed, since it must outlive this library.
-sem_t* exit_mark()
-{
-    static sem_t* const mark = [] {
-        auto* const semaphore = new sem_t;
-        sem_init(semaphore, 0, 0);
-        const auto post = reinterpret_cast<void (*)()>(&sem_post);
-        __cxa_atexit(reinterpret_cast<void (*)(void*)>(post), semaphore, nullptr);
-        return semaphore;
-    }();
-    return mark;
-}
-
-}  // namespace
-
-void watch_for_exit() { exit_mark(); }
-
-bool process_is_ending()
-{
-    int posts = 0;
-    return sem_getvalue(exit_mark(), &posts) == 0 && posts > 0;
 }
 
 }  // namespace vok::platform

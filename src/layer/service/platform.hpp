@@ -36,8 +36,4 @@ std::filesystem::path own_file();
 void* load_library(const std::filesystem::path& file);
 void* loaded_library(const std::filesystem::path& file);
 
-// Lets process_is_ending() know when the program exits. Only the first call does anything.
-void watch_for_exit();
-bool process_is_ending();
-
 }  // namespace vok::platform

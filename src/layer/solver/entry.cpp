@@ -45,15 +45,12 @@ private:
         return (this->*phase)();
     }
 
-    Pattern<I> callers_pattern() const
-    {
-        return {*call.n, call.ia, call.ja, iparm[parameter::zero_based] == 1 ? 0 : 1};
-    }
+    Pattern<I> callers_pattern() const { return {*call.n, call.ia, call.ja, iparm[VOK_PDS_ZERO_BASED] == 1 ? 0 : 1}; }
 
     bool read_values(const Solver<T, I>& into)
     {
-        const CallerValues<T> from{static_cast<const T*>(call.a), std::max<i64>(iparm[parameter::blocks], 1),
-                                   iparm[parameter::zero_based] == 1};
+        const CallerValues<T> from{static_cast<const T*>(call.a), std::max<i64>(iparm[VOK_PDS_BLOCKS], 1),
+                                   iparm[VOK_PDS_ZERO_BASED] == 1};
         return copy_values(callers_pattern(), from, pattern_of(into.start, into.column), values);
     }
 
@@ -64,12 +61,13 @@ private:
         fresh->matrix_type = *call.mtype;
         fresh->iparm = iparm;
         fresh->partners = partners;
+        fresh->nrhs = call.nrhs ? std::max<i64>(*call.nrhs, 1) : 1;
         if (asks_for_marks(iparm)) fresh->row_select = call.perm;
         if (!copy_pattern(callers_pattern(), !fresh->kind().has_upper(), fresh->start, fresh->column))
             return status::bad_argument;
         if ((phases.factor || analysis_reads_values(*fresh)) && !read_values(*fresh)) return status::bad_argument;
         if (const i64 unmatched = analyse(*fresh, values.data()); unmatched >= 0) {
-            call.iparm[parameter::failing_row] = I(unmatched + 1);
+            call.iparm[VOK_PDS_FAILING_ROW] = I(unmatched + 1);
             return status::singular;
         }
         release(call.pt);
@@ -90,12 +88,12 @@ private:
 
     i32 factorization()
     {
-        if (iparm[parameter::changed_rows] == 1 && !phases.analyse && !solver->partners) return changed_factorization();
+        if (iparm[VOK_PDS_CHANGED_ROWS] == 1 && !phases.analyse && !solver->partners) return changed_factorization();
         if (!read_new_values()) return status::bad_argument;
         const Real<T> largest = load_slot(*solver, *call.mnum, std::move(values));
-        solver->pivot_threshold = pivot_threshold(largest, iparm[parameter::small_pivots]);
+        solver->small_pivots = small_pivots_of(largest, iparm[VOK_PDS_SMALL_PIVOTS]);
         if (solver->partners) return report(Partners<T, I>::of(*solver).factor(*solver));
-        return report(factor_phase(*solver, iparm[parameter::schur] != 0 ? static_cast<T*>(call.x) : nullptr));
+        return report(factor_phase(*solver, iparm[VOK_PDS_SCHUR] != 0 ? static_cast<T*>(call.x) : nullptr));
     }
 
     // A solve that follows goes with it; only its refinement is left.
@@ -103,6 +101,7 @@ private:
     {
         FusedCall<T, I> fused{.number = *call.mnum, .changed = {call.perm}};
         if (!fused.changed.are_within(*call.n)) return status::bad_argument;
+        if (fused.changed.count() == 0 && !solver->has_factor(*call.mnum)) return status::bad_argument;
         if (fused.changed.count() > 0) {
             if (!read_new_values()) return status::bad_argument;
             fused.values = &values;
@@ -111,18 +110,19 @@ private:
             fused.columns = *call.nrhs;
             fused.b = static_cast<T*>(call.b);
             fused.x = static_cast<T*>(call.x);
-            fused.operation = operation_of_parameter(iparm[parameter::transposition]);
+            fused.operation = operation_of_parameter(iparm[VOK_PDS_TRANSPOSITION]);
         }
         return report(factor_and_solve(*solver, fused).status);
     }
 
+    // A factorization that took its arguments fails as a bad argument only where a pivot overflows.
     i32 report(i32 error)
     {
         const FactorSlot<T, I>* const slot =
             std::ssize(solver->slots) < *call.mnum ? nullptr : &solver->slots[*call.mnum - 1];
+        if (error == status::bad_argument && slot && slot->failing_row >= 0) error = status::singular;
         if (error == status::singular)
-            call.iparm[parameter::failing_row] =
-                slot->failing_row >= 0 ? solver->symbolic.perm[slot->failing_row] + 1 : 0;
+            call.iparm[VOK_PDS_FAILING_ROW] = slot->failing_row >= 0 ? solver->symbolic.perm[slot->failing_row] + 1 : 0;
         if (solver->has_factor(*call.mnum)) report_pivots(slot->counts, *call.mtype, call.iparm);
         return error;
     }
@@ -131,18 +131,17 @@ private:
     {
         if (!solver->has_factor(*call.mnum)) return status::bad_argument;
         solver->slot_in_use = *call.mnum - 1;
-        if (iparm[parameter::given] == 0)
-            solver->iparm[parameter::most_steps] = solver->slot().counts.replaced > 0 ? steps_after_replaced_pivots : 0;
-        solver->iparm[parameter::steps_taken] = 0;
+        solver->iparm[VOK_PDS_STEPS_TAKEN] = 0;
         T *const b = static_cast<T*>(call.b), *const x = static_cast<T*>(call.x);
         const i32 error = *call.nrhs == 0 ? status::ok
                           : solved        ? finish_solve(*solver, *call.nrhs, b, x)
                                           : solve_phase(*solver, phases.solve, *call.nrhs, b, x);
-        if (error != status::ok) return error;
-        call.iparm[parameter::steps_taken] = solver->iparm[parameter::steps_taken];
-        if (iparm[parameter::backward_error] < 0)
-            call.iparm[parameter::backward_error] = solver->iparm[parameter::backward_error];
-        return status::ok;
+        if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = 0;
+        if (!has_solution(error)) return error;
+        call.iparm[VOK_PDS_STEPS_TAKEN] = solver->iparm[VOK_PDS_STEPS_TAKEN];
+        if (iparm[VOK_PDS_BACKWARD_ERROR] < 0)
+            call.iparm[VOK_PDS_BACKWARD_ERROR] = solver->iparm[VOK_PDS_BACKWARD_ERROR];
+        return error;
     }
 
     const Call<I>& call;
@@ -160,12 +159,12 @@ template <class I> bool has_arrays(const Call<I>& call, Phases phases, const Par
     if (phases.analyse || phases.factor) {
         if (!call.ia) return false;
         const bool entries = call.ia[*call.n] != call.ia[0];
-        const bool values = phases.factor || iparm[parameter::scaling] != 0 || iparm[parameter::matching] != 0;
+        const bool values = phases.factor || iparm[VOK_PDS_SCALING] != 0 || iparm[VOK_PDS_MATCHING] != 0;
         if (entries && (!call.ja || (values && !call.a))) return false;
     }
     if (phases.analyse && asks_for_marks(iparm) && !(call.perm && are_marks<I>({call.perm, size_t(*call.n)})))
         return false;
-    if (phases.factor && iparm[parameter::schur] != 0 && !call.x) return false;
+    if (phases.factor && (iparm[VOK_PDS_SCHUR] == 1 || iparm[VOK_PDS_SCHUR] == 2) && !call.x) return false;
     return !phases.solve || *call.nrhs == 0 || (call.b && call.x && call.b != call.x);
 }
 
@@ -175,7 +174,7 @@ template <class I> i32 run_empty(const Call<I>& call, Phases phases)
     if (!phases.analyse && call.pt[0]) return status::bad_argument;
     release(call.pt);
     if (phases.factor) report_pivots(PivotCounts{}, *call.mtype, call.iparm);
-    if (phases.solve) call.iparm[parameter::steps_taken] = 0;
+    if (phases.solve) call.iparm[VOK_PDS_STEPS_TAKEN] = 0;
     return status::ok;
 }
 
@@ -200,12 +199,31 @@ try {
     if (!blocks_can_be_counted(*call.n, iparm)) return status::no_memory;
 
     const auto run = [&]<class T>(T) { return Run<T, I>{call, phases, iparm, analysed}.go(partners); };
-    return with_value_type(*call.mtype, iparm[parameter::single_precision] == 1, run);
+    return with_value_type(*call.mtype, iparm[VOK_PDS_SINGLE_PRECISION] == 1, run);
 } catch (const std::bad_alloc&) {
     return status::no_memory;
 } catch (const std::length_error&) {
     return status::no_memory;
 }
+
+namespace {
+
+template <class I> i32 find_schur_rows(void** pt, const i64** start, const I** column, const void** values)
+{
+    auto* const handle = pt ? dynamic_cast<Handle<I>*>(static_cast<Record*>(pt[0])) : nullptr;
+    if (!handle || !start || !column || !values) return status::bad_argument;
+    const bool single = handle->iparm[VOK_PDS_SINGLE_PRECISION] == 1;
+    return with_value_type(handle->matrix_type, single, [&]<class T>(T) {
+        const CompressedSchur<T, I>& rows = static_cast<Solver<T, I>*>(handle)->compressed_schur;
+        if (rows.start.empty()) return status::bad_argument;
+        *start = rows.start.data();
+        *column = rows.column.data();
+        *values = rows.values.data();
+        return status::ok;
+    });
+}
+
+}  // namespace
 
 template i32 enter(const Call<i32>&, AnalysisPartners<i32>*);
 template i32 enter(const Call<i64>&, AnalysisPartners<i64>*);
@@ -220,4 +238,15 @@ template i32 enter(const Call<i64>&, AnalysisPartners<i64>*);
         if (error) *error = answer;                                                                                 \
     }
 #define VOK_INDEX_FILE <vok/rows/solver_entry.inc>
+#include <vok/rows/each_index.h>
+#undef VOK_INDEX_FILE
+#undef ROUTINE
+
+#define ROUTINE(names, result, name, ...)                                               \
+    result VOK_INDEXED_##names(name)(VOK_LIST(VALUES, __VA_ARGS__))                     \
+    {                                                                                   \
+        const auto answer = vok::solver::find_schur_rows<I>(pt, start, column, values); \
+        if (error) *error = answer;                                                     \
+    }
+#define VOK_INDEX_FILE <vok/rows/solver_schur.inc>
 #include <vok/rows/each_index.h>

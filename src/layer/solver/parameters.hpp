@@ -8,15 +8,15 @@
 
 namespace vok::solver {
 
-// Pivots up to 10^-k times the largest entry are replaced.
+// What VOK_PDS_SMALL_PIVOTS is by default.
 constexpr i64 small_pivots_in_double = 13, small_pivots_in_single = 6;
 
-constexpr i64 steps_after_replaced_pivots = 10;
+constexpr i64 default_steps = 10, default_digits = 14, default_digits_in_single = 6;
 
 // No machine holds one block of this order; with larger ones the sizes would overflow.
 constexpr i64 largest_block = 1 << 20;
 
-template <class I> using Parameters = std::array<I, parameter::count>;
+template <class I> using Parameters = std::array<I, VOK_PDS_PARAMETER_COUNT>;
 
 struct Phases {
     bool analyse = false;
@@ -34,15 +34,9 @@ inline Phases phases_of(i64 phase)
     return {first == 1, first <= 2 && last >= 2, last == 3 ? 33 : 0};
 }
 
-inline bool is_complex_type(i64 type) { return type == 3 || type == 4 || type == -4 || type == 6 || type == 13; }
-inline bool is_matrix_type(i64 type)
-{
-    return is_complex_type(type) || type == 1 || type == 2 || type == -2 || type == 11;
-}
-
 template <class I> bool asks_for_marks(const Parameters<I>& iparm)
 {
-    return iparm[parameter::partial] != 0 || iparm[parameter::schur] != 0;
+    return iparm[VOK_PDS_PARTIAL_SOLVE] != 0 || iparm[VOK_PDS_SCHUR] != 0;
 }
 
 template <class I> bool are_marks(std::span<const I> marks)
@@ -52,24 +46,27 @@ template <class I> bool are_marks(std::span<const I> marks)
 
 template <class I> bool blocks_can_be_counted(I n, const Parameters<I>& iparm)
 {
-    const I block = iparm[parameter::blocks];
+    const I block = iparm[VOK_PDS_BLOCKS];
     return block <= 1 || (block <= largest_block && n <= std::numeric_limits<I>::max() / block);
 }
 
-// Never 0: also the pivots of a zero matrix are replaced by something to divide by.
-template <class R> R pivot_threshold(R largest, i64 digits)
+// Pivots up to 10^-digits times the largest entry are replaced. What takes their place is larger, so that the growth
+// that it causes stays within what a refinement can mend. Neither is 0: also the pivots of a zero matrix are replaced
+// by something to divide by.
+template <class R> SmallPivots<R> small_pivots_of(R largest, i64 digits)
 {
-    const double threshold =
-        std::pow(10.0, -double(digits)) * (largest > 0 ? std::min(largest, std::numeric_limits<R>::max()) : 1);
-    return std::max(R(threshold), std::numeric_limits<R>::min());
+    using Limits = std::numeric_limits<R>;
+    const double size = largest > 0 ? std::min(largest, Limits::max()) : 1;
+    const R threshold = std::max(R(std::pow(10.0, -double(digits)) * size), Limits::min());
+    return {threshold, std::max(threshold, R(std::sqrt(double(Limits::epsilon())) * size))};
 }
 
 template <class I> void report_pivots(const PivotCounts& counts, i64 type, I* iparm)
 {
-    iparm[parameter::replaced] = I(counts.replaced);
-    if (std::abs(type) != 2 && std::abs(type) != 4) return;
-    iparm[parameter::positive] = I(counts.positive);
-    iparm[parameter::negative] = I(counts.negative);
+    iparm[VOK_PDS_REPLACED_PIVOTS] = I(counts.replaced);
+    if (!is_triangle_type(type) || type == VOK_PDS_COMPLEX_SYMMETRIC) return;
+    iparm[VOK_PDS_POSITIVE_PIVOTS] = I(counts.positive);
+    iparm[VOK_PDS_NEGATIVE_PIVOTS] = I(counts.negative);
 }
 
 namespace detail {
@@ -82,14 +79,17 @@ template <class I> bool is_up_to(const Parameters<I>& iparm, i64 place, i64 most
 // The parameters that an analysis fixes.
 template <class I> bool settle_for_analysis(i64 type, Parameters<I>& iparm)
 {
-    using namespace parameter;
-    const bool definite = type == 2 || type == 4;
-    if (iparm[given] == 0) iparm[scaling] = iparm[matching] = !definite, iparm[pivoting] = 1;
-    if (!is_up_to(iparm, scaling, 1) || !is_up_to(iparm, matching, 1) || !is_up_to(iparm, single_precision, 1) ||
-        !is_up_to(iparm, schur, 2) || iparm[blocks] == 1)
+    const bool definite = is_definite_type(type);
+    if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0) {
+        iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = !definite;
+        iparm[VOK_PDS_PIVOTING] = 1;
+    }
+    if (!is_up_to(iparm, VOK_PDS_SCALING, 1) || !is_up_to(iparm, VOK_PDS_MATCHING, 1) ||
+        !is_up_to(iparm, VOK_PDS_SINGLE_PRECISION, 1) || !is_up_to(iparm, VOK_PDS_SCHUR, 4) ||
+        iparm[VOK_PDS_BLOCKS] == 1)
         return false;
-    if (definite) iparm[matching] = 0;
-    if (asks_for_marks(iparm) || iparm[blocks] > 1) iparm[scaling] = iparm[matching] = 0;
+    if (definite || asks_for_marks(iparm) || iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_MATCHING] = 0;
+    if (iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_SCALING] = 0;
     return true;
 }
 
@@ -100,27 +100,32 @@ template <class I> bool settle_for_analysis(i64 type, Parameters<I>& iparm)
 template <class I>
 bool settle_parameters(const I* callers, i64 type, Phases phases, const Handle<I>* analysed, Parameters<I>& iparm)
 {
-    using namespace parameter;
     using detail::is_up_to;
-    std::copy_n(callers, count, iparm.begin());
+    std::copy_n(callers, VOK_PDS_PARAMETER_COUNT, iparm.begin());
     if (analysed) {
-        for (const i64 place : {scaling, matching, pivoting, single_precision, zero_based, schur, blocks, out_of_core})
+        for (const i64 place : {VOK_PDS_SCALING, VOK_PDS_MATCHING, VOK_PDS_PIVOTING, VOK_PDS_SINGLE_PRECISION,
+                                VOK_PDS_ZERO_BASED, VOK_PDS_SCHUR, VOK_PDS_BLOCKS, VOK_PDS_OUT_OF_CORE})
             iparm[place] = analysed->iparm[place];
     } else if (!detail::settle_for_analysis(type, iparm)) {
         return false;
     }
-    if (iparm[given] == 0) iparm[most_steps] = iparm[tolerance] = iparm[small_pivots] = 0;
-    if (iparm[small_pivots] == 0)
-        iparm[small_pivots] = iparm[single_precision] ? small_pivots_in_single : small_pivots_in_double;
-    if (iparm[own_order] != 0 || iparm[tolerance] < 0 || iparm[small_pivots] < 0 ||
-        !is_up_to(iparm, transposition, 2) || !is_up_to(iparm, partial, 3) || !is_up_to(iparm, changed_rows, 1))
+    if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0) {
+        iparm[VOK_PDS_MOST_STEPS] = is_definite_type(type) ? 0 : default_steps;
+        iparm[VOK_PDS_TOLERANCE] = iparm[VOK_PDS_SINGLE_PRECISION] ? default_digits_in_single : default_digits;
+        iparm[VOK_PDS_SMALL_PIVOTS] = 0;
+    }
+    if (iparm[VOK_PDS_SMALL_PIVOTS] == 0)
+        iparm[VOK_PDS_SMALL_PIVOTS] = iparm[VOK_PDS_SINGLE_PRECISION] ? small_pivots_in_single : small_pivots_in_double;
+    if (iparm[VOK_PDS_OWN_ORDER] != 0 || iparm[VOK_PDS_TOLERANCE] < 0 || iparm[VOK_PDS_SMALL_PIVOTS] < 0 ||
+        !is_up_to(iparm, VOK_PDS_TRANSPOSITION, 2) || !is_up_to(iparm, VOK_PDS_PARTIAL_SOLVE, 3) ||
+        !is_up_to(iparm, VOK_PDS_CHANGED_ROWS, 1))
         return false;
 
     const bool marks = analysed ? analysed->symbolic.marked > 0 : asks_for_marks(iparm);
-    if (iparm[partial] != 0 && !marks) return false;
-    if ((iparm[blocks] > 1) + marks + (iparm[changed_rows] != 0) > 1) return false;
+    if (iparm[VOK_PDS_PARTIAL_SOLVE] != 0 && !marks) return false;
+    if ((iparm[VOK_PDS_BLOCKS] > 1) + marks + (iparm[VOK_PDS_CHANGED_ROWS] != 0) > 1) return false;
     // A factorization writes the Schur complement to where a solve would put its result.
-    return !phases.solve || iparm[schur] == 0 || (iparm[schur] == 2 && !phases.factor);
+    return !phases.solve || iparm[VOK_PDS_SCHUR] == 0 || (iparm[VOK_PDS_SCHUR] % 2 == 0 && !phases.factor);
 }
 
 }  // namespace vok::solver

@@ -31,9 +31,14 @@ template <class I> i32 copy_sparse_matrix(Handle<I>* matrix)
     if (!matrix) return VOK_SPARSE_INTERNAL_ERROR;
     if (matrix->value_type > single_complex || matrix->format == coo) return VOK_SPARSE_NOT_SUPPORTED;
     if (!matrix->matrix || !matrix->matrix->inplace_copy) return VOK_SPARSE_INTERNAL_ERROR;
-    if (matrix->matrix->owns_arrays && matrix->matrix->three_array) return VOK_SPARSE_SUCCESS;
-    return for_value_type(matrix->value_type, VOK_SPARSE_NOT_SUPPORTED,
-                          [&]<class T> { return own_arrays<T>(*matrix); });
+    i32 status = VOK_SPARSE_SUCCESS;
+    if (!matrix->matrix->owns_arrays || !matrix->matrix->three_array)
+        status = for_value_type(matrix->value_type, VOK_SPARSE_NOT_SUPPORTED,
+                                [&]<class T> { return own_arrays<T>(*matrix); });
+    if (status != VOK_SPARSE_SUCCESS || !matrix->original) return status;
+    delete std::exchange(matrix->qr_data, nullptr);  // it has analysed the caller's arrays,
+    matrix->original.reset();                        // which may be freed from now on
+    return status;
 }
 
 template <class T, class I> i32 convert_to_3_arrays_in_place(Handle<I>* matrix)
@@ -125,6 +130,7 @@ i32 set_lines(Handle<I>& matrix, Format format, I is_sycl_cpu, I owns_arrays, I 
 {
     if (matrix.format == coo) return VOK_SPARSE_NOT_SUPPORTED;
     matrix.forget_derived();
+    matrix.original.reset();
     FormatRecord<I>& record = *matrix.matrix;
     release_arrays(record, {record.rows_start, record.col_indx, record.values}, {starts, indices, values});
     record.is_sycl_cpu = is_sycl_cpu;

@@ -1,6 +1,7 @@
 // Prepares a handle for the calls that were announced.
 #include "layer/sparse/dispatch.hpp"
 #include "layer/sparse/exported.hpp"
+#include "layer/sparse/order.hpp"
 
 namespace vok::sparse {
 
@@ -55,10 +56,24 @@ template <class I> void prepare_products(Handle<I>* matrix, i32& status)
     }
 }
 
+// After a hint that was given again, everything is prepared from the caller's present values: what hints share would
+// otherwise have some of the old ones.
+template <class I> i32 renew(Handle<I>& matrix)
+{
+    if (!matrix.renewed) return VOK_SPARSE_SUCCESS;
+    const i32 status = for_value_type(matrix.value_type, VOK_SPARSE_NOT_SUPPORTED,
+                                      [&]<class T> { return renew_own_arrays<T>(matrix); });
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    matrix.forget_prepared();
+    matrix.renewed = false;
+    return VOK_SPARSE_SUCCESS;
+}
+
 template <class I> i32 optimize(Handle<I>* matrix)
 {
     if (!matrix || !matrix->matrix) return VOK_SPARSE_NOT_INITIALISED;
-    i32 status = VOK_SPARSE_SUCCESS;
+    i32 status = renew(*matrix);
+    if (status != VOK_SPARSE_SUCCESS) return status;
     // The stages that may sort come first: sorting undoes what was prepared.
     prepare_sweeps(matrix, status);
     prepare_products(matrix, status);

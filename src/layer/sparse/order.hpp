@@ -114,14 +114,16 @@ template <class T, class I> void sort_lines(FormatRecord<I>& record, i64 lines)
     });
 }
 
-// Gives the matrix three arrays of its own without gaps between the lines.
+// Gives the matrix three arrays of its own without gaps between the lines, and remembers those of the caller.
 template <class T, class I> i32 own_arrays(Handle<I>& handle)
 {
     FormatRecord<I>& matrix = *handle.matrix;
     const Extent size = extent(matrix, handle.format);
     if (!has_arrays(matrix, size.lines)) return VOK_SPARSE_NOT_INITIALISED;
-    const auto copy = new_record<FormatRecord<I>>();
+    auto copy = new_record<FormatRecord<I>>();
     if (!copy) return VOK_SPARSE_NO_MEMORY;
+    copy->rows = matrix.rows;
+    copy->cols = matrix.cols;
     const i32 status = compact<T>(matrix, size, false, *copy);
     if (status != VOK_SPARSE_SUCCESS) return status;
     const bool stay =
@@ -129,6 +131,22 @@ template <class T, class I> i32 own_arrays(Handle<I>& handle)
         (matrix.three_array && std::equal(copy->rows_start, copy->rows_start + size.lines + 1, matrix.rows_start));
     if (!stay) handle.forget_positions();
     matrix.swap_arrays(*copy);
+    if (!copy->owns_arrays) handle.original = std::move(copy);
+    return VOK_SPARSE_SUCCESS;
+}
+
+// Copies the caller's arrays again, for new values: the entries keep their positions.
+template <class T, class I> i32 renew_own_arrays(Handle<I>& handle)
+{
+    if (!handle.original) return VOK_SPARSE_SUCCESS;
+    const Extent size = extent(*handle.matrix, handle.format);
+    const auto copy = new_record<FormatRecord<I>>();
+    if (!copy) return VOK_SPARSE_NO_MEMORY;
+    const i32 status = compact<T>(*handle.original, size, false, *copy);
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    copy->sorted = handle.matrix->sorted;
+    if (copy->sorted) sort_lines<T>(*copy, size.lines);
+    handle.matrix->swap_arrays(*copy);
     return VOK_SPARSE_SUCCESS;
 }
 

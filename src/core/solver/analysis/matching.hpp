@@ -24,24 +24,26 @@ template <class I> struct Costs {
 // log2 of the factors for rows and columns.
 struct Exponents {
     Array<double> row, column;
+
+    void lower(i64 i, i64 j, double cost)
+    {
+        row[i] = std::min(row[i], cost);
+        column[j] = std::min(column[j], cost);
+    }
 };
 
-// Brings the largest entry of each row and column near 1. A symmetric matrix gets equal factors for both.
-template <class I> Exponents equilibrate(const Costs<I>& a)
+// Brings the largest entry of each row and column near 1. A symmetric matrix gets equal factors for both. lower(e,
+// least) lowers the least costs of the rows and columns, which start as infinite, to those that the entries have with
+// e.
+template <class Lower> Exponents equilibrate(i64 n, const Lower& lower)
 {
     constexpr int most_sweeps = 16;  // each halves the error of the exponents
-    const i64 n = a.pattern.n;
     Exponents e{Array<double>(n, 0.0), Array<double>(n, 0.0)}, least;
     double error = INFINITY;
     for (int sweep = 0; sweep < most_sweeps && error > 1; ++sweep) {
         least.row.assign(n, INFINITY);
         least.column.assign(n, INFINITY);
-        for (i64 i = 0; i < n; ++i)
-            a.for_row(i, [&](I j, double cost) {
-                const double scaled = cost - (e.row[i] + e.column[j]);
-                least.row[i] = std::min(least.row[i], scaled);
-                least.column[j] = std::min(least.column[j], scaled);
-            });
+        lower(e, least);
         error = 0;
         const auto step = [&](double& exponent, double cost) {
             if (cost == INFINITY) return;
@@ -51,6 +53,30 @@ template <class I> Exponents equilibrate(const Costs<I>& a)
         for (i64 i = 0; i < n; ++i) step(e.row[i], least.row[i]), step(e.column[i], least.column[i]);
     }
     return e;
+}
+
+template <class I> Exponents equilibrate(const Costs<I>& a)
+{
+    return equilibrate(a.pattern.n, [&](const Exponents& e, Exponents& least) {
+        for (i64 i = 0; i < a.pattern.n; ++i)
+            a.for_row(i, [&](I j, double cost) { least.lower(i, j, cost - (e.row[i] + e.column[j])); });
+    });
+}
+
+// An entry of the scaled diagonal may cost so much and still serve as a pivot.
+constexpr double highest_cost_of_a_pivot = 7;
+
+constexpr double highest_cost_of_a_sound_diagonal = 2;
+
+// Whether the diagonal can stay where it is. A matching would only trade it for somewhat larger entries: where a flow
+// runs in circles, it would shift whole circles, and leave a matrix that can't be factored without pivots from afar.
+template <class I> bool has_sound_diagonal(const Costs<I>& a, const Exponents& e)
+{
+    for (i64 i = 0; i < a.pattern.n; ++i) {
+        const i64 p = a.pattern.find(i, i);
+        if (p < 0 || a.cost[p] - e.row[i] - e.column[i] > highest_cost_of_a_sound_diagonal) return false;
+    }
+    return true;
 }
 
 // Exponents for the columns with which, given the best ones for the rows, the costs have the least sum of squares.
@@ -237,7 +263,6 @@ template <class I> struct PivotGroups {
 template <class I, class Diagonal> PivotGroups<I> pair_rows(const Matching<I>& matching, const Diagonal& diagonal)
 {
     constexpr i64 longest_group = 15;
-    constexpr double highest_cost_of_a_pivot = 7;
     const i64 n = i64(matching.column_of.size());
     PivotGroups<I> groups{Array<I>(1, 0), {}};
     Array<I>& rows = groups.rows;

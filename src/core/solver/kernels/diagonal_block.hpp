@@ -42,12 +42,12 @@ template <class T> class DiagonalBlock {
     static constexpr R alpha = R(0.6403882032022076);
 
 public:
-    DiagonalBlock(Kind kind, const DensePanel<T>& panel, R threshold, PivotCounts& counts)
+    DiagonalBlock(Kind kind, const DensePanel<T>& panel, SmallPivots<R> small, PivotCounts& counts)
         : a(panel),
           n(panel.width),
           hermitian_(is_complex<T> && kind.conjugates()),
           has_signs_(hermitian_ || (!is_complex<T> && !kind.has_upper())),
-          threshold_(threshold),
+          small_(small),
           counts_(counts)
     {
     }
@@ -150,14 +150,14 @@ private:
         return row;
     }
 
-    // Counts a pivot, or gives it the size of the threshold and leaves it its sign. False if nothing can be
-    // divided by it.
+    // Counts a pivot, and replaces a small one. False if nothing can be divided by it.
     bool accept(T& pivot)
     {
         const R size = std::abs(pivot);
-        if (!std::isfinite(size) || !std::isfinite(1 / std::max(size, threshold_))) return false;
-        if (size <= threshold_) {
-            pivot = size > 0 ? pivot / size * threshold_ : T(threshold_);
+        const bool is_small = size <= small_.threshold;
+        if (!std::isfinite(size) || !std::isfinite(1 / (is_small ? small_.substitute : size))) return false;
+        if (is_small) {
+            pivot = size > 0 ? pivot / size * small_.substitute : T(small_.substitute);
             ++counts_.replaced;
             return true;
         }
@@ -185,7 +185,7 @@ private:
         if (k + 1 == n) return {k, false};
         const R own = diagonal_size(k), in_column = largest_size(n - k - 1, &a(k + 1, k));
         // A column of nothing but noise gets a replaced pivot: a 2x2 block would hide that it is singular.
-        if (!(own < alpha * in_column) || in_column <= threshold_) return {k, false};
+        if (!(own < alpha * in_column) || in_column <= small_.threshold) return {k, false};
         const i64 r = row_of_largest(k + 1, k);
         R in_row = largest_size(n - r - 1, &a(r, r) + 1);
         for (i64 j = k; j < r; ++j) in_row = std::max(in_row, magnitude(a(r, j)));
@@ -224,7 +224,7 @@ private:
     const DensePanel<T> a;
     const i64 n;
     const bool hermitian_, has_signs_;
-    const R threshold_;
+    const SmallPivots<R> small_;
     PivotCounts& counts_;
 };
 

@@ -54,7 +54,7 @@ AllPanelKernels wide_panel_kernels();
 const void* vok_pds_panel_kernels()
 {
     using namespace vok::solver;
-#ifdef __x86_64__
+#if defined(__x86_64__) && !defined(__clang__)
     if (vok::core::uses_wide_vectors()) {
         static const AllPanelKernels wide = wide_panel_kernels();
         return &wide;

@@ -23,10 +23,10 @@ private:
 
     static void subtract(const PanelProduct<T>& product, T* scratch) { Tiled::subtract(product, aligned(scratch)); }
 
-    static i64 factor_diagonal_block(Kind kind, const DensePanel<T>& a, Real<T> threshold, PivotCounts& counts,
+    static i64 factor_diagonal_block(Kind kind, const DensePanel<T>& a, SmallPivots<Real<T>> small, PivotCounts& counts,
                                      T* scratch)
     {
-        DiagonalBlock<T> block(kind, a, threshold, counts);
+        DiagonalBlock<T> block(kind, a, small, counts);
         if (kind.has_upper()) return block.lu(kind.method == Method::complete_pivots);
         if (kind.method == Method::bunch_kaufman) return block.bunch_kaufman();
         if (kind.method == Method::diagonal_pivots) return block.diagonal_pivots();

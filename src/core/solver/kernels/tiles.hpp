@@ -5,6 +5,7 @@
 // `Lanes` is a kind of vector register: see narrow.cpp.
 #pragma once
 
+#include "common/vectors.hpp"
 #include "core/solver/panel_kernels.hpp"
 
 namespace vok::solver {
@@ -94,12 +95,7 @@ private:
         for (int i = 0; i < lanes * parts; ++i) signs[i] = i % 2 ? -1 : 1;
         return is_complex<T> ? v * signs : v;
     }
-    static Vector times_i(Vector v)
-    {
-        decltype(v < v) neighbours;
-        for (int i = 0; i < lanes * parts; ++i) neighbours[i] = i ^ 1;
-        return __builtin_shuffle(conjugated(v), neighbours);
-    }
+    static Vector times_i(Vector v) { return crossed(conjugated(v)); }
     static Vector times(Vector v, T factor)
     {
         if constexpr (is_complex<T>)

@@ -1,9 +1,10 @@
 // The panel kernels for vectors of 64 bytes.
-#ifdef __x86_64__
+#if defined(__x86_64__) && !defined(__clang__)
 #    include <immintrin.h>
 
 #    include <utility>
 
+#    include "common/vectors.hpp"
 #    include "core/solver/panel_kernels.hpp"
 
 // Whatever other files share must be included above this line, or the linker might give them our copy of it.

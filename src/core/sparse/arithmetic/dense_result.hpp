@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "common/scalar.hpp"
+#include "common/split.hpp"
 #include "core/sparse/arithmetic/operands.hpp"
 
 namespace vok::core::sparse {
@@ -35,20 +36,24 @@ template <class T> void add_atomically(T& sum, T term)
     if constexpr (is_complex<T>) std::atomic_ref(parts[1]).fetch_add(term.imag(), std::memory_order_relaxed);
 }
 
-// Adds what the rows from `first` up to `last` give to the upper triangle of alpha A^H A: the products of their pairs
-// of entries. With `shared`, other threads add to it as well.
-template <class T, class I>
-void add_pairs(T alpha, const Operand<T, I>& a, i64 first, i64 last, bool shared, Strided<T> c)
+// What other threads add to at the same time: nothing of C, other rows of it, or any of its numbers.
+enum class Sharing { none, rows, numbers };
+
+// Adds to the upper triangle of alpha A^H A what some rows of A give: the products of their pairs of entries. If C is
+// shared by rows, only `own` ones get theirs.
+template <Sharing sharing, class T, class I>
+void add_pairs(T alpha, const Operand<T, I>& a, Slice rows, Strided<T> c, Slice own = {})
 {
     const T* const values = a.blocks.values;
-    for (i64 row = first; row < last; ++row)
+    for (i64 row = rows.first; row < rows.first + rows.size; ++row)
         for (i64 begin = a.begin(row), end = a.end(row), p = begin; p < end; ++p) {
             const i64 i = a.column(p);
+            if (sharing == Sharing::rows && uint64_t(i - own.first) >= uint64_t(own.size)) continue;
             const T factor = times(alpha, conjugate(values[p], true));
             for (i64 q = begin; q < end; ++q) {
                 const i64 j = a.column(q);
                 if (j < i) continue;
-                if (shared)
+                if constexpr (sharing == Sharing::numbers)
                     add_atomically(c(i, j), times(factor, values[q]));
                 else
                     c(i, j) += times(factor, values[q]);

@@ -1,4 +1,4 @@
-// Chebyshev series of functions that are 1 on an interval within [-1, 1] and 0 elsewhere, cut off without damping.
+// Chebyshev series of functions that are 1 on an interval within [-1, 1] and 0 elsewhere.
 #pragma once
 
 #include <algorithm>
@@ -67,7 +67,7 @@ public:
         for (size_t k = 1; k < moments.size(); ++k) {
             const double cosine = cosines[k % 4], sine = cosines[(k + 3) % 4];
             const Complex factor = largest ? Complex(sine, cosine - 1) : Complex(-sine, cosines[2 * k % 4] - cosine);
-            coefficients_[k] = factor * (moments[k] / (quarter_turn * double(k)));
+            coefficients_[k] = factor * (moments[k] * damping(k, moments.size()) / (quarter_turn * double(k)));
         }
     }
 
@@ -91,9 +91,25 @@ public:
     }
 
     // A point of the grid's cell j where the count's whole part is the target; the cell's far end if there is none.
-    double locate(i64 j, i64 target) const
+    double locate(i64 j, i64 target) const { return locate(grid_point(j), grid_point(j + 1), target); }
+
+    // The inner ends, ascending, of slices that cut [low, high] so that each holds an equal share of its `count`
+    // eigenvalues; the top one has the rest too. For searches that go slice by slice.
+    Array<double> slice_ends(double low, double high, i64 count, i64 slices) const
     {
-        double below = grid_point(j), above = grid_point(j + 1);
+        const i64 share = count / slices;
+        Array<double> ends;
+        for (i64 i = 1; i < slices; ++i) {
+            const double last = ends.empty() ? low : ends.back();
+            ends.push_back(largest_ ? locate(high, last, count - i * share) : locate(last, high, i * share));
+        }
+        return ends;
+    }
+
+private:
+    // The same between a point with a smaller count and one with a larger.
+    double locate(double below, double above, i64 target) const
+    {
         if (!(std::trunc((*this)(above)) > double(target))) return above;
         // A cluster at the very end of the spectrum: the halving would leave an empty interval.
         if (!((*this)(below) < double(target))) return above;
@@ -105,7 +121,13 @@ public:
         return above;
     }
 
-private:
+    // Lanczos's factors. Without them a crowd of eigenvalues makes the series swing all over the spectrum.
+    static double damping(size_t k, size_t terms)
+    {
+        const double angle = std::numbers::pi * double(k) / double(terms);
+        return std::sin(angle) / angle;
+    }
+
     Mapping mapping_;
     bool largest_;
     Array<Complex> coefficients_;

@@ -9,6 +9,7 @@
 #include "common/array.hpp"
 #include "core/sparse/blocks.hpp"
 #include "core/sparse/record_views.hpp"
+#include "core/sparse/workspace.hpp"
 
 namespace vok::sparse {
 
@@ -193,9 +194,9 @@ template <class T, class I> struct BlockTriangle {
 
 template <class T, class I> struct SplitBlocks : StageData {
     BlockTriangle<T, I> lower, upper;
-    Array<T> work;  // r and z, so that a step allocates nothing
+    Workspace<T> work;  // r and z
 
-    explicit SplitBlocks(const Bsr<T, I>& a) : lower(a, true), upper(a, false), work(size_t(2 * a.rows)) {}
+    explicit SplitBlocks(const Bsr<T, I>& a) : lower(a, true), upper(a, false), work(2 * a.rows) {}
 };
 
 }  // namespace vok::sparse

@@ -1,7 +1,7 @@
 // The factor of a sparse QR factorization, and the work on one front that makes a part of it.
 #pragma once
 
-#include <atomic>
+#include <memory>
 
 #include "core/sparse/qr/panel.hpp"
 
@@ -15,26 +15,33 @@ constexpr i64 dead = -1;
 // depends on the k below it in the tree keeps about sqrt(k) roundings, so the limit grows with that root.
 constexpr double least_norm = 1e-16, least_roundings = 100, roundings_growth = 10;
 
-// The pools, which serve any number of factorizations in one form.
+// The pools, which serve any number of factorizations.
 template <class T> struct Factor {
+    // What a front has in memory of its own, because dead pivots in it or below it made it outgrow its places.
+    struct Excess {
+        Array<i64> labels;
+        Array<T> panels, contribution;
+    };
+
     struct Shape {
         i64 rows, live;
-        T* panels;  // one after the other
+        i64* labels;  // each row stands for a row of A, whose place in vectors it uses
+        T* panels;    // one after the other
+        std::unique_ptr<Excess> excess;
     };
 
     const FrontTree& tree;
     const Layout layout;
     Array<Shape> shapes;
-    Array<i64> labels;     // each row of a front stands for a row of A, whose place in vectors it uses
+    Array<i64> labels;
     Array<i64> stairs;     // beside the tree's columns
     Array<i64> pivot_row;  // by column number: the label of its row of R, or dead
     Array<T> r;            // a front's rows of R, each as long as the front is wide
     Array<T> reflectors;
-    std::atomic<i64> reflectors_taken = 0;
 
-    Factor(const FrontTree& tree, bool tolerant)
+    explicit Factor(const FrontTree& tree)
         : tree(tree),
-          layout(tree, tolerant),
+          layout(tree),
           shapes(tree.size()),
           labels(layout.totals().labels),
           stairs(tree.columns.size()),
@@ -44,12 +51,23 @@ template <class T> struct Factor {
     {
     }
 
-    // The tolerant bounds are several times what most matrices need. So fronts take their room when their staircase is
-    // known, and the end of the pool stays untouched.
-    T* room_for_panels(i64 f, const i64* stair)
+    Excess& excess(i64 f)
     {
-        if (!layout.tolerant) return reflectors.data() + layout.places[f].reflectors;
-        return reflectors.data() + reflectors_taken.fetch_add(most_reflectors(tree.fronts[f], shapes[f].rows, stair));
+        std::unique_ptr<Excess>& excess = shapes[f].excess;
+        if (!excess) excess = std::make_unique<Excess>();
+        return *excess;
+    }
+
+    void drop_excess()
+    {
+        for (Shape& shape : shapes) shape.excess.reset();
+    }
+
+    i64 most_rows() const
+    {
+        i64 rows = 0;
+        for (const Shape& shape : shapes) rows = std::max(rows, shape.rows);
+        return rows;
     }
 
     Contribution contribution(i64 f) const { return {tree.fronts[f], shapes[f].rows - shapes[f].live}; }
@@ -95,7 +113,8 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
     return tolerances;
 }
 
-// One thread's buffers. For each front it assembles, factors, passes on and keeps, and allocates nothing.
+// One thread's buffers. For each front it assembles, factors, passes on and keeps. It allocates only what dead pivots
+// make necessary, and throws std::bad_alloc then.
 template <class T> class FrontWorker {
 public:
     FrontWorker(Factor<T>& factor, const T* values, const Tolerances<T>& tolerances, T* store)
@@ -118,10 +137,10 @@ public:
         i64* const stair = stair_of(front);
         const i64 rows = count_stairs(
             tree, f, [&](i64 child) { return factor.contribution(child); }, stair);
-        factor.shapes[f].rows = rows;
+        make_room(f, rows);
         // When all rows have their places, each stair has moved behind those that start in its column.
         const auto new_row = [&](i64 lead, i64 label) {
-            factor.labels[layout.places[f].labels + stair[lead]] = label;
+            factor.shapes[f].labels[stair[lead]] = label;
             T* const row = &matrix[stair[lead]++ * pitch];
             std::fill_n(row, pitch, T(0));
             return row;
@@ -137,12 +156,14 @@ public:
         for (const i64 child : tree.children(f)) {
             const Contribution passed = factor.contribution(child);
             const i64* const places = tree.places_in_parent(tree.fronts[child]);
-            const i64 labels = layout.places[child].labels + factor.shapes[child].live, end = tree.fronts[child].rest();
+            const i64* const labels = factor.shapes[child].labels + factor.shapes[child].live;
+            const i64 end = tree.fronts[child].rest();
             for (i64 k = 0; k < passed.rows; ++k) {
-                T* const row = new_row(places[passed.lead(k)], factor.labels[labels + k]);
-                const T* value = store + layout.contribution_row(child, k);
+                T* const row = new_row(places[passed.lead(k)], labels[k]);
+                const T* value = contribution_row(child, passed, k);
                 for (i64 j = passed.lead(k); j < end; ++j) row[places[j]] = *value++;
             }
+            if (factor.shapes[child].excess) recycle(factor.shapes[child].excess->contribution);
         }
     }
 
@@ -150,39 +171,42 @@ public:
     {
         const Front& front = tree.fronts[f];
         const i64* const stair = stair_of(front);
-        const i64* const labels = factor.labels.data() + layout.places[f].labels;
-        const T* const least = layout.tolerant ? &tolerances.least[front.first] : nullptr;
+        const i64* const labels = factor.shapes[f].labels;
+        const T* const least = tolerances.least.empty() ? nullptr : &tolerances.least[front.first];
         i64* const pivot_row = &factor.pivot_row[front.first];
-        T* kept = factor.shapes[f].panels = factor.room_for_panels(f, stair);
         PanelStep<T> step(matrix.data(), front.width, pitch_of(front), stair, work.data());
-
         const i64 rows = factor.shapes[f].rows;
+        i64 kept = 0;
+        const auto run = [&](const Panel& panel, const T* limits) {
+            const i64 live = step.run(panel, limits, room_for_panel(f, kept, panel.numbers()));
+            if (live > 0) kept += Panel(panel.column, panel.row, live, stair).numbers();
+            return live;
+        };
+
         i64 row = 0;
         for (i64 j = 0; j < front.pivots;) {
             const i64 planned = std::min({pivot_panel, front.pivots - j, rows - row});
-            const i64 live = planned > 0 ? step.run({j, row, planned, stair}, least, kept) : 0;
-            if (live > 0) kept += Panel(j, row, live, stair).numbers();
+            const i64 live = planned > 0 ? run({j, row, planned, stair}, least) : 0;
             std::copy_n(labels + row, live, pivot_row + j);
             j += live, row += live;
             if (live < planned || planned == 0) pivot_row[j++] = dead;
         }
         factor.shapes[f].live = row;
 
-        if (!factor.contribution(f).triangular) return;
-        for (i64 j = front.pivots; j < front.width; j += contribution_panel, row += contribution_panel) {
-            const Panel panel(j, row, std::min(contribution_panel, front.width - j), stair);
-            step.run(panel, nullptr, kept);
-            kept += panel.numbers();
-        }
+        if (factor.contribution(f).triangular)
+            for (i64 j = front.pivots; j < front.width; j += contribution_panel, row += contribution_panel)
+                run({j, row, std::min(contribution_panel, front.width - j), stair}, nullptr);
+        settle_panels(f, kept);
     }
 
-    void pass_on(i64 f) const
+    void pass_on(i64 f)
     {
         const Front& front = tree.fronts[f];
         const Contribution passed = factor.contribution(f);
+        if (passed.rows > layout.room(f).slots) factor.excess(f).contribution = buffer_for(passed.numbers(passed.rows));
         for (i64 k = 0; k < passed.rows; ++k) {
             const T* const row = &matrix[(factor.shapes[f].live + k) * pitch_of(front)];
-            std::copy(row + front.pivots + passed.lead(k), row + front.width, store + layout.contribution_row(f, k));
+            std::copy(row + front.pivots + passed.lead(k), row + front.width, contribution_row(f, passed, k));
         }
     }
 
@@ -209,13 +233,76 @@ public:
 private:
     i64* stair_of(const Front& front) const { return &factor.stairs[front.list]; }
 
+    T* contribution_row(i64 f, const Contribution& passed, i64 k) const
+    {
+        const auto& excess = factor.shapes[f].excess;
+        if (excess && !excess->contribution.empty()) return &excess->contribution[passed.numbers(k)];
+        return store + layout.contribution_row(f, k);
+    }
+
+    // A front's contribution is about as large as what it has read, and fresh pages are dear.
+    void recycle(Array<T>& contribution)
+    {
+        if (contribution.size() > spare.size()) spare.swap(contribution);
+        contribution = Array<T>();
+    }
+
+    Array<T> buffer_for(i64 numbers)
+    {
+        const i64 size = i64(spare.size());
+        return numbers <= size && size <= 2 * numbers ? std::exchange(spare, Array<T>()) : Array<T>(numbers);
+    }
+
+    void make_room(i64 f, i64 rows)
+    {
+        auto& shape = factor.shapes[f];
+        shape.rows = rows;
+        shape.labels = factor.labels.data() + layout.places[f].labels;
+        shape.panels = factor.reflectors.data() + layout.places[f].reflectors;
+        if (rows <= layout.room(f).labels) return;
+        factor.excess(f).labels.resize(rows);
+        shape.labels = shape.excess->labels.data();
+        enlarge(matrix, 0, rows * pitch_of(tree.fronts[f]));
+        enlarge(work, 0, panel_work(rows, tree.fronts[f].width));
+    }
+
+    // Keeps the first `kept` numbers. The next front is often a little larger still.
+    static void enlarge(Array<T>& buffer, i64 kept, i64 size)
+    {
+        if (size <= i64(buffer.size())) return;
+        Array<T> larger(size + size / 4);
+        std::copy_n(buffer.data(), kept, larger.data());
+        buffer = std::move(larger);
+    }
+
+    // The panels of a front that outgrow their place lie in `panels` until their number is known.
+    T* room_for_panel(i64 f, i64 kept, i64 numbers)
+    {
+        T*& place = factor.shapes[f].panels;
+        const bool moved = place == panels.data();
+        if (!moved && kept + numbers <= layout.room(f).reflectors) return place + kept;
+        enlarge(panels, moved ? kept : 0, kept + numbers);
+        if (!moved) std::copy_n(place, kept, panels.data());
+        place = panels.data();
+        return place + kept;
+    }
+
+    void settle_panels(i64 f, i64 kept)
+    {
+        if (factor.shapes[f].panels != panels.data()) return;
+        Array<T>& own = factor.excess(f).panels;
+        own.resize(kept);
+        std::copy_n(panels.data(), kept, own.data());
+        factor.shapes[f].panels = own.data();
+    }
+
     Factor<T>& factor;
     const FrontTree& tree;
     const Layout& layout;
     const T* const values;
     const Tolerances<T>& tolerances;
     T* const store;  // of all contributions
-    Array<T> matrix, work;
+    Array<T> matrix, work, panels, spare;
 };
 
 // Applies the transposed reflectors of a front to y, which has the rows of A. `gathered` has room for the front's.
@@ -224,7 +311,7 @@ template <class T> void apply_front(const Factor<T>& factor, i64 f, T* y, T* gat
     const Front& front = factor.tree.fronts[f];
     const i64* const stair = &factor.stairs[front.list];
     const i64* const pivot_row = &factor.pivot_row[front.first];
-    const i64* const labels = factor.labels.data() + factor.layout.places[f].labels;
+    const i64* const labels = factor.shapes[f].labels;
     const T* kept = factor.shapes[f].panels;
     for (i64 i = 0; i < factor.shapes[f].rows; ++i) gathered[i] = y[labels[i]];
 
@@ -254,10 +341,7 @@ template <class T> void substitute(const Front& front, const T* r, T* z)
 {
     for (i64 j = front.pivots - 1; j >= 0; --j) {
         const T* const row = r + j * front.width;
-        T sum = 0;
-#pragma omp simd reduction(+ : sum)
-        for (i64 k = j + 1; k < front.width; ++k) sum += row[k] * z[k];
-        z[j] = (z[j] - sum) / row[j];
+        z[j] = (z[j] - sum_of_products(j + 1, front.width, row, z)) / row[j];
     }
 }
 

@@ -19,16 +19,19 @@ constexpr i64 batch_numbers = 16384;
 // The rows that a front passes to its parent. Where more are left than it has columns behind its pivots, they are
 // reduced to a triangle first.
 struct Contribution {
-    i64 rows;
+    i64 rows, width;
     bool triangular;
 
     Contribution(const Front& front, i64 rows_left)
-        : rows(std::min(rows_left, front.rest())), triangular(rows_left > front.rest())
+        : rows(std::min(rows_left, front.rest())), width(front.rest()), triangular(rows_left > front.rest())
     {
     }
 
     // Where a row starts, counted from the first column behind the pivots.
     i64 lead(i64 row) const { return triangular ? row : 0; }
+
+    // The numbers of so many rows.
+    i64 numbers(i64 rows) const { return rows * width - (triangular ? rows * (rows - 1) / 2 : 0); }
 };
 
 // stair[j] := the number of a front's rows that start left of column j. Returns the number of all.
@@ -61,27 +64,14 @@ struct Panel {
     i64 numbers() const { return width * height; }
 };
 
-// Room for the panels of a front, whichever pivots turn out dead. If all do, the rest is reduced from the first row
-// on, as soon as there are more rows than it has columns.
-inline i64 most_reflectors(const Front& front, i64 rows, const i64* stair)
-{
-    const i64 live = std::min(front.pivots, rows);
-    i64 numbers = live * std::max(stair[front.pivots - 1], live);
-    if (rows > front.rest())
-        for (i64 j = 0; j < front.rest(); j += contribution_panel)
-            numbers += Panel(front.pivots + j, j, std::min(contribution_panel, front.rest() - j), stair).numbers();
-    return numbers;
-}
-
-// The plain form is exact. The tolerant one has bounds for any choice of dead columns, each of which leaves one more
-// row to the parent.
+// Exact, unless columns turn out to be dependent: each of them leaves one more row to the parent. A front that outgrows
+// its places gets memory of its own then.
 class Layout {
 public:
     struct Place {
         i64 labels, slots, r, reflectors;
     };
 
-    const bool tolerant;
     Array<Place> places;  // of each front, and behind them the totals
     // Row k of a contribution lies in the store at slot_start[slots[place.slots + k]]. A front takes over the slots of
     // its children, whose rows it has read by then.
@@ -89,7 +79,7 @@ public:
     Array<i64> batch_start;
     i64 most_rows = 0, most_columns = 0, largest_front = 0;
 
-    Layout(const FrontTree& tree, bool tolerant) : tolerant(tolerant), places(tree.size() + 1), slot_start(1, 0)
+    explicit Layout(const FrontTree& tree) : places(tree.size() + 1), slot_start(1, 0)
     {
         for (const Front& front : tree.fronts) most_columns = std::max(most_columns, front.width);
         Array<i64> stair(most_columns);
@@ -101,7 +91,7 @@ public:
             const Front& front = tree.fronts[f];
             const i64 rows = count_stairs(
                 tree, f, [&](i64 child) { return passed[child]; }, stair.data());
-            passed.push_back(most_passed(front, rows));
+            passed.emplace_back(front, std::max<i64>(rows - front.pivots, 0));
             assign_slots(tree, f, passed.back());
             const i64 reflectors = reflectors_of(front, rows, stair.data());
             places[f + 1] = {places[f].labels + rows, i64(slots.size()), places[f].r + front.pivots * front.width,
@@ -119,14 +109,17 @@ public:
 
     const Place& totals() const { return places.back(); }
     i64 batches() const { return i64(batch_start.size()) - 1; }
+
+    // How much of everything a front has.
+    Place room(i64 f) const
+    {
+        const Place &here = places[f], &next = places[f + 1];
+        return {next.labels - here.labels, next.slots - here.slots, next.r - here.r, next.reflectors - here.reflectors};
+    }
+
     i64 contribution_row(i64 f, i64 k) const { return slot_start[slots[places[f].slots + k]]; }
 
 private:
-    Contribution most_passed(const Front& front, i64 rows) const
-    {
-        return {front, tolerant ? std::min(rows, front.rest()) : std::max<i64>(rows - front.pivots, 0)};
-    }
-
     // Until they are summed up, slot_start has the slots' lengths, one place behind their numbers.
     void assign_slots(const FrontTree& tree, i64 f, Contribution passed)
     {
@@ -146,10 +139,6 @@ private:
 
     i64 reflectors_of(const Front& front, i64 rows, i64* stair) const
     {
-        if (tolerant) {
-            std::fill_n(stair, front.width, rows);
-            return most_reflectors(front, rows, stair);
-        }
         // The rows that start in a column or before it are those that start left of the next.
         std::shift_left(stair, stair + front.width, 1);
         stair[front.width - 1] = rows;

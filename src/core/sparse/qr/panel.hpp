@@ -7,6 +7,7 @@
 
 #include <vok/core_blas.h>
 
+#include <bit>
 #include <cstring>
 
 #include "core/lapack/eigen_bulge.hpp"
@@ -23,6 +24,32 @@ constexpr i64 least_blocked_width = 8, least_blocked_columns = 24;
 // A higher panel is factored in a copy: its rows lie too far apart for the caches, and each reflector visits them all.
 constexpr i64 highest_in_place = 2048;
 
+// A column can have millions of rows, and one accumulator for all of them loses most digits of single precision. So
+// only so many terms, or rows of a matrix product, are added in one go, and longer sums are those of their halves.
+constexpr i64 longest_run = 128, longest_product = 384;
+
+// Stands apart so that short sums, by far the most, need no call.
+template <class Sum> [[gnu::noinline]] auto sum_of_halves(i64 first, i64 end, Sum sum) -> decltype(sum(first, end));
+
+// sum(first, end) adds up a short range.
+template <class Sum> auto sum_by_halves(i64 first, i64 end, Sum sum)
+{
+    return end - first <= longest_run ? sum(first, end) : sum_of_halves(first, end, sum);
+}
+
+template <class Sum> auto sum_of_halves(i64 first, i64 end, Sum sum) -> decltype(sum(first, end))
+{
+    const i64 middle = first + (end - first) / 2;
+    return sum_by_halves(first, middle, sum) + sum_by_halves(middle, end, sum);
+}
+
+template <class T> T sum_of_products(i64 first, i64 end, const T* x, const T* y)
+{
+    return sum_by_halves(first, end, [=](i64 from, i64 to) {
+        return core::dot(to - from, core::Turned<T>{x + from, nullptr}, y + from);
+    });
+}
+
 // So many numbers of a row, in registers.
 template <class T, i64 width> class Strip {
 public:
@@ -36,12 +63,27 @@ public:
         for (i64 k = 0; k < count; ++k) parts[k] += factor * load(row + k * lanes);
     }
 
+    friend Strip operator+(Strip a, const Strip& b)
+    {
+        for (i64 k = 0; k < count; ++k) a.parts[k] += b.parts[k];
+        return a;
+    }
+
     void subtract_from(T* row, T factor) const
     {
         for (i64 k = 0; k < count; ++k) {
             const Lanes difference = load(row + k * lanes) - factor * parts[k];
             std::memcpy(row + k * lanes, &difference, sizeof difference);
         }
+    }
+
+    T dot(const T* row) const
+    {
+        Lanes products = {};
+        for (i64 k = 0; k < count; ++k) products += load(row + k * lanes) * parts[k];
+        T sum = 0;
+        for (i64 i = 0; i < lanes; ++i) sum += products[i];
+        return sum;
     }
 
 private:
@@ -69,10 +111,12 @@ template <class Body> auto with_strip(i64 columns, const Body& body)
     return body.template operator()<widest_strip>();
 }
 
-// The numbers that a PanelStep works in: a reflector beside the copy of a strip, or the products of V with the front.
+// The numbers that a PanelStep works in: a reflector beside the copy of a strip, or the products of V with the front,
+// once for all rows and once for each time that they are halved.
 constexpr i64 panel_work(i64 rows, i64 columns)
 {
-    return std::max(rows * (1 + strip_for(columns)), widest_strip * columns);
+    const i64 halvings = std::bit_width(size_t(std::max<i64>(rows - 1, 0) / longest_product));
+    return std::max(rows * (1 + strip_for(columns)), (1 + halvings) * widest_strip * columns);
 }
 
 // Factors one panel of a front and updates the columns behind it.
@@ -127,11 +171,14 @@ private:
             const i64 size = length(panel, j);
             for (i64 i = 0; i < size; ++i) v[i] = rows[i * step + j];
             T diagonal = std::exchange(v[0], 1);
-            const T tau = size > 1 ? core::make_reflector(size, diagonal, v + 1) : 0;
+            const T tau = size > 1 ? core::make_reflector(size, diagonal, v + 1, sum_of_products(1, size, v, v)) : 0;
             if (least && std::abs(diagonal) < least[panel.column + j]) return j;
 
-            Strip<T, width> sum;
-            for (i64 i = 0; i < size; ++i) sum.add(v[i], rows + i * step);
+            const auto sum = sum_by_halves(0, size, [=](i64 first, i64 end) {
+                Strip<T, width> part;
+                for (i64 i = first; i < end; ++i) part.add(v[i], rows + i * step);
+                return part;
+            });
             T products[width], right[width];
             sum.write(products);
 #pragma omp simd
@@ -166,12 +213,27 @@ private:
             T* const rows = front + (panel.row + j) * step + first;
             const i64 size = length(panel, j);
             const T tau = t[j][j];
-            Strip<T, width> sum;
+            auto sum = sum_by_halves(1, size, [=](i64 first, i64 end) {
+                Strip<T, width> part;
+                for (i64 i = first; i < end; ++i) part.add(v[i * step], rows + i * step);
+                return part;
+            });
             sum.add(1, rows);
-            for (i64 i = 1; i < size; ++i) sum.add(v[i * step], rows + i * step);
             sum.subtract_from(rows, tau);
             for (i64 i = 1; i < size; ++i) sum.subtract_from(rows + i * step, tau * v[i * step]);
         }
+    }
+
+    // products := C' V by halves of the rows. What the second halves give stands behind it.
+    void multiply(i64 rows, i64 k, const T* c, i64 count, const T* v, T* products) const
+    {
+        if (rows <= longest_product)
+            return core::gemm('N', 'T', count, k, rows, T(1), c, pitch, v, k, T(0), products, count);
+        const i64 half = rows / 2;
+        T* const second = products + count * k;
+        multiply(half, k, c, count, v, products);
+        multiply(rows - half, k, c + half * pitch, count, v + half * k, second);
+        for (i64 i = 0; i < count * k; ++i) products[i] += second[i];
     }
 
     // To the kernels, which go by columns, the front and V are their transposes.
@@ -183,7 +245,7 @@ private:
             v[i * k + i] = 1;
         }
         T* const c = front + panel.row * pitch + first;
-        core::gemm('N', 'T', count, k, panel.height, T(1), c, pitch, v, k, T(0), work, count);
+        multiply(panel.height, k, c, count, v, work);
         core::trmm('R', 'U', 'N', 'N', count, k, T(1), t[0], widest_strip, work, count);
         core::gemm('N', 'N', count, panel.height, k, T(-1), work, count, v, k, T(1), c, pitch);
     }
@@ -198,21 +260,38 @@ private:
 // y := (I - V T V')' y for a kept block; y has the front's rows.
 template <class T> void apply_panel(const Panel& panel, const T* kept, T* y)
 {
-    const i64 k = panel.width;
-    T products[widest_strip] = {}, weights[widest_strip] = {};
     y += panel.row;
-    std::copy_n(y, k, products);
-    for (i64 i = 1; i < panel.height; ++i)
-        for (i64 j = 0; j < std::min(i, k); ++j) products[j] += kept[i * k + j] * y[i];
-    for (i64 i = 0; i < k; ++i)
-        for (i64 j = i; j < k; ++j) weights[j] += kept[i * k + j] * products[i];
-    for (i64 i = 0; i < panel.height; ++i) {
-        const i64 size = std::min(i, k);
-        T sum = i < k ? weights[i] : 0;
-#pragma omp simd reduction(+ : sum)
-        for (i64 j = 0; j < size; ++j) sum += kept[i * k + j] * weights[j];
-        y[i] -= sum;
-    }
+    with_strip(panel.width, [&]<i64 width> {
+        const i64 k = panel.width, height = panel.height;
+        // Strips serve the rows below V's diagonal, but for the last ones, where they would read past the block.
+        const i64 end = std::max(k, height - ceil_div(width - k, k));
+        const auto for_other_rows = [&](const auto& body) {
+            for (i64 i = 0; i < k; ++i) body(i, i);
+            for (i64 i = end; i < height; ++i) body(i, k);
+        };
+        const auto sum = sum_by_halves(k, end, [=](i64 first, i64 last) {
+            Strip<T, width> part;
+            for (i64 i = first; i < last; ++i) part.add(y[i], kept + i * k);
+            return part;
+        });
+        T products[width], weights[width] = {};
+        sum.write(products);
+        for_other_rows([&](i64 i, i64 size) {
+            for (i64 j = 0; j < size; ++j) products[j] += kept[i * k + j] * y[i];
+        });
+        for (i64 i = 0; i < k; ++i) products[i] += y[i];
+        for (i64 i = 0; i < k; ++i)
+            for (i64 j = i; j < k; ++j) weights[j] += kept[i * k + j] * products[i];
+
+        const Strip<T, width> strip(weights);
+        for_other_rows([&](i64 i, i64 size) {
+            T product = 0;
+            for (i64 j = 0; j < size; ++j) product += kept[i * k + j] * weights[j];
+            y[i] -= product;
+        });
+        for (i64 i = 0; i < k; ++i) y[i] -= weights[i];
+        for (i64 i = k; i < end; ++i) y[i] -= strip.dot(kept + i * k);
+    });
 }
 
 }  // namespace vok::sparse::qr

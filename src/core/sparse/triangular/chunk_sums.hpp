@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "common/scalar.hpp"
+#include "common/vectors.hpp"
 
 namespace vok::sparse {
 
@@ -85,8 +86,7 @@ private:
         Vector factors;
         std::memcpy(&factors, numbers(values) + v * length, bytes);
         straight_[v] += factors * x;
-        if constexpr (is_complex<T>)
-            crossed_[v] += factors * __builtin_shuffle(x, make<Word>([](int i) { return i ^ 1; }));
+        if constexpr (is_complex<T>) crossed_[v] += factors * crossed(x);
     }
 
     // Of complex numbers: the products of like parts, and those of unlike parts.

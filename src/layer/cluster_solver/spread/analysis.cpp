@@ -81,8 +81,8 @@ template <class I> void SpreadHandle<I>::make_graph() { row_graph = graph_of_row
 template <class I> void SpreadHandle<I>::group_rows()
 {
     blocks = {};
-    if (whole.iparm[parameter::blocks] >= 0) return;
-    Runs<I> found = find_blocks(team(), row_graph, -0.01 * double(whole.iparm[parameter::blocks]), {marks});
+    if (whole.iparm[VOK_PDS_BLOCKS] >= 0) return;
+    Runs<I> found = find_blocks(team(), row_graph, -0.01 * double(whole.iparm[VOK_PDS_BLOCKS]), {marks});
     for (i64 k = 0; k < found.count(); ++k)
         if (found.start[k + 1] - found.start[k] > solver::widest_block) return;
     block_graph = graph_of_runs(team(), row_graph, found);

@@ -3,6 +3,7 @@
 #include "core/solver/analysis/likeness.hpp"
 #include "core/solver/ordering/greedy.hpp"
 #include "core/solver/ordering/level_cut.hpp"
+#include "layer/parallel/team.hpp"
 #include "layer/solver/ordering/graphs.hpp"
 
 namespace vok::cluster {
@@ -78,8 +79,8 @@ template <class I> struct Part {
 // Each position and each size is written by one rank; they are 0 on the others.
 template <class I> class Dissector {
 public:
-    Dissector(const Runs<I>& runs, std::span<I> run_at, std::span<I> tree_sizes)
-        : runs_(runs), run_at_(run_at), tree_sizes_(tree_sizes)
+    Dissector(const Runs<I>& runs, std::span<I> run_at, std::span<I> tree_sizes, vok::Team& threads)
+        : runs_(runs), run_at_(run_at), tree_sizes_(tree_sizes), threads_(threads)
     {
     }
 
@@ -88,6 +89,7 @@ public:
         const Communicator& ranks = team.ranks;
         if (ranks.size() == 1) return ranks.together([&] { dissect(graph_of(graph.rows.pattern()), part); });
         const Array<Side> side = bisect_on_root(team, graph, part);
+        threads_.wait(0);
         if (side.empty()) return;
 
         const i32 middle = ranks.size() / 2;
@@ -108,6 +110,7 @@ public:
                 put(shares[side[v]].holder(row) + (side[v] == right ? middle : 0), {row, I(split.place[u] - first)});
             });
         });
+        threads_.wait(0);
         const Communicator half = ranks.split(own_side);
         ranks.require(status_of_failures([&] {
             dissect({half, team.memory, false}, {std::move(shares[own_side]), std::move(rows)}, own_part);
@@ -168,6 +171,7 @@ private:
 
     const Runs<I>& runs_;
     const std::span<I> run_at_, tree_sizes_;
+    vok::Team& threads_;
 };
 
 // A vertex joins a run if it is like the first of it. Runs stay within a rank, and the last vertex stays alone.
@@ -189,8 +193,13 @@ template <class I> Runs<I> find_runs(const Team& team, const SpreadGraph<I>& gra
 template <class I> Dissection<I> dissect(const Team& team, const SpreadGraph<I>& graph, Marks marks)
 {
     const i64 n = graph.size(), leaves = std::bit_ceil(uint32_t(team.ranks.size()));
+    // The threads of this rank that go through the steps together, and meet where each ends. There is one, which never
+    // has to wait.
+    vok::Team threads(1);
     const Runs<I> runs = find_runs(team, graph, marks);
+    threads.wait(0);
     const SpreadGraph<I> top = graph_of_runs(team, graph, runs, marks);
+    threads.wait(0);
     Part<I> part;
     team.ranks.together([&] {
         for (I run = 0; run < runs.count(); ++run)
@@ -198,7 +207,8 @@ template <class I> Dissection<I> dissect(const Team& team, const SpreadGraph<I>&
     });
     Tracked<I> run_at = team.obtain<I>(top.size(), 0);
     Dissection<I> result{team.obtain<I>(n), team.obtain<I>(n), team.obtain<I>(2 * leaves, 0)};
-    Dissector<I>(runs, run_at, result.tree_sizes).dissect(team, top, part);
+    Dissector<I>(runs, run_at, result.tree_sizes, threads).dissect(team, top, part);
+    threads.wait(0);
     team.ranks.sum_everywhere(run_at.data(), top.size());
     team.ranks.sum_everywhere(result.tree_sizes.data(), 2 * leaves);
 

@@ -5,15 +5,14 @@
 namespace vok::cluster {
 namespace {
 
-template <class Record, class Run> i32 on_handle(void* handle, const Run& run)
+template <class Kind, class Run> i32 run_on(void* handle, const Run& run)
 {
-    Record* const record = dynamic_cast<Record*>(static_cast<solver::Record*>(handle));
-    return record ? status_of_failures([&] { run(*record); }) : status::bad_argument;
+    return solver::on_handle<Kind>(handle, [&](Kind& record) { return status_of_failures([&] { run(record); }); });
 }
 
 template <class I> i32 take_step(void* handle, Step step, I* tree_sizes = nullptr)
 {
-    return on_handle<SpreadHandle<I>>(handle, [&](SpreadHandle<I>& record) {
+    return run_on<SpreadHandle<I>>(handle, [&](SpreadHandle<I>& record) {
         record.take(step);
         if (tree_sizes) std::ranges::copy(record.dissection.tree_sizes, tree_sizes);
     });
@@ -38,10 +37,10 @@ using namespace vok::cluster;
 #undef VOK_INDEX_FILE
 #undef ROUTINE
 
-#define ROUTINE(name, step)                                                          \
-    int32_t VOK_CPDS_FIELD(name)(void* handle)                                       \
-    {                                                                                \
-        return on_handle<SpreadPath<T, I>>(handle, [](auto& path) { path.step(); }); \
+#define ROUTINE(name, step)                                                       \
+    int32_t VOK_CPDS_FIELD(name)(void* handle)                                    \
+    {                                                                             \
+        return run_on<SpreadPath<T, I>>(handle, [](auto& path) { path.step(); }); \
     }
 #define VOK_FILE <vok/rows/cluster_phase_steps.inc>
 #include <vok/rows/each_solver_type.h>

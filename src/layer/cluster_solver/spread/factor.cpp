@@ -92,10 +92,14 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
     slot().values = std::exchange(values, {});
     slot().has_values = true, slot().staged = slot().loaded = false;
 
+    I& failing_row = this->whole.iparm[VOK_PDS_FAILING_ROW];
+    failing_row = 0;
     schur = static_cast<T*>(call.x);
-    const i32 error = status_of_failures([&] { factor_slot(); });
+    i32 error = status_of_failures([&] { factor_slot(); });
     schur = nullptr;
-    if (error == status::singular) call.iparm[parameter::failing_row] = this->whole.iparm[parameter::failing_row];
+    // For the step, a pivot that overflows is a bad argument.
+    if (error == status::bad_argument && failing_row > 0) error = status::singular;
+    if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = failing_row;
     this->ranks.require(error);
     solver::report_pivots(slot().counts, *call.mtype, call.iparm);
 }
@@ -218,8 +222,7 @@ template <class T, class I> void SpreadPath<T, I>::factor_slot()
     Real<T> largest = 0;
     for (const T value : own.values)
         if (magnitude(value) > largest) largest = std::max(largest, std::abs(value));
-    const Real<T> threshold =
-        solver::pivot_threshold(this->ranks.maximum(largest), whole.iparm[parameter::small_pivots]);
+    const auto small_pivots = solver::small_pivots_of(this->ranks.maximum(largest), whole.iparm[VOK_PDS_SMALL_PIVOTS]);
     solver::Links<I> links = whole.symbolic.links();
     links.count = this->update_counts.data();
     const auto load_once = [&, loaded = own.loaded](i64, const solver::SupernodeStep<T, I>& step) {
@@ -229,15 +232,15 @@ template <class T, class I> void SpreadPath<T, I>::factor_slot()
     solver::Outcome outcome;
     with_factor(true, [&](const LocalFactor<T, I>& factor, i64 batch_values) {
         if (whole.message_level == 1) this->team().report_memory(22);
-        const LevelJob<T, I> job{factor, links, threshold, load_once, batch_values, whole.message_level != 0};
-        const i64 schur_mode = whole.iparm[parameter::schur];
+        const LevelJob<T, I> job{factor, links, small_pivots, load_once, batch_values, whole.message_level != 0};
+        const i64 schur_mode = whole.iparm[VOK_PDS_SCHUR];
         const i64 trailing = schur_mode != 0 ? whole.symbolic.first_marked_supernode() : INT64_MAX;
         outcome = factor_levels(this->ranks, job, {trailing, false});
         if (outcome.ok() && schur_mode != 0) gather_schur(factor);
         if (outcome.ok() && schur_mode == 2) outcome += factor_levels(this->ranks, job, {trailing, true});
     });
     own.entries = {};
-    if (outcome.failed_row >= 0) whole.iparm[parameter::failing_row] = whole.symbolic.perm[outcome.failed_row] + 1;
+    if (outcome.failed_row >= 0) whole.iparm[VOK_PDS_FAILING_ROW] = whole.symbolic.perm[outcome.failed_row] + 1;
     this->ranks.require(outcome.error(whole.kind()));
     if (whole.kind().has_d()) this->ranks.sum_everywhere(own.piv.data(), std::ssize(own.piv));
     solver::report_pivots(own.counts = outcome.counts, whole.matrix_type, whole.iparm.data());

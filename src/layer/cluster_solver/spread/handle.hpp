@@ -13,14 +13,10 @@
 
 namespace vok::cluster {
 
-namespace parameter = solver::parameter;
 namespace status = solver::status;
 
 // The steps of the analysis, in their order. Each needs those before it, and voids those behind it.
 enum class Step { rows, graph, blocks, order, tree, column_counts, structure, update_counts, links, held_rows, maps };
-
-// What a refinement takes for the error: the norm of the residuals, or, as the entry promises, that of the worst row.
-enum class Measure { norm, rows };
 
 template <class I> class SpreadHandle : public Path<I> {
 public:
@@ -59,7 +55,7 @@ public:
 
     Team team() { return {this->ranks, whole.memory, whole.message_level != 0}; }
     bool variable() const { return !blocks.start.empty(); }
-    i64 block() const { return std::max<i64>(whole.iparm[parameter::blocks], 1); }
+    i64 block() const { return std::max<i64>(whole.iparm[VOK_PDS_BLOCKS], 1); }
     i64 node_of(i64 row) const { return variable() ? blocks.of_vertex[row] : row; }
     solver::EntryMaps<I> entry_maps() const
     {
@@ -140,7 +136,10 @@ public:
     void sweep_one() { sweep(std::min<i64>(nrhs, 1)); }
     void sweep_all() { sweep(nrhs); }
     void permute_solutions();
-    void refine() { refine_by(Measure::norm); }
+    void refine();
+
+    // op(A) x = b for the root's vectors, which on the other ranks are null.
+    void solve_unrefined(const T* roots_b, T* roots_x);
 
 private:
     void drop_factors() override { slots.clear(); }
@@ -160,7 +159,6 @@ private:
     void require_vectors(bool in_work);
     void sweep(i64 columns);
     void sweep(const solver::Plan& plan, T* vectors, i64 columns);
-    void refine_by(Measure measure);
 };
 
 }  // namespace vok::cluster

@@ -4,7 +4,7 @@
 #include "layer/cluster_solver/spread/handle.hpp"
 #include "layer/cluster_solver/vectors.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
-#include "layer/solver/solve/refinement.hpp"
+#include "layer/solver/solve/judged_refinement.hpp"
 
 namespace vok::cluster {
 namespace {
@@ -18,39 +18,49 @@ template <class T> long double norm_of(const T* values, i64 count)
     return std::sqrt(sum);
 }
 
-// How well the root's solutions fit, with the rows of the matrix spread over the ranks.
+// The rows of A that this rank has, with these values for their entries.
+template <class V, class T, class I>
+solver::SystemMatrix<V, I> own_rows(const SpreadPath<T, I>& path, const Array<V>& values)
+{
+    const solver::Pattern<I> a = path.rows.pattern();
+    return {path.whole.matrix_type, operation_of(path.whole), a.n, path.block(), a.start, a.column, values.data(), 0};
+}
+
+// The root's y becomes the product of op(A), with these values for its entries, and the root's X. The other ranks pass
+// null.
+template <class V, class T, class I> void multiply(SpreadPath<T, I>& path, const Array<V>& values, const V* x, V* y)
+{
+    const Communicator& ranks = path.ranks;
+    const i64 count = path.whole.symbolic.order() * path.nrhs;
+    Tracked<V> room = path.team().template obtain<V>(ranks.is_root() ? 0 : 2 * count);
+    if (!ranks.is_root()) x = room.data(), y = room.data() + count;
+    ranks.broadcast(const_cast<V*>(x), count);
+    ranks.together([&] { own_rows(path, values).multiply(path.nrhs, x, y); });
+    ranks.sum_at(0, y, count);
+}
+
+// How well the root's solutions fit.
 template <class T, class I> class Residuals {
 public:
-    Residuals(SpreadPath<T, I>& path, const Array<T>& values, Measure measure)
-        : path_(path), values_(values), n_(path.whole.symbolic.order()), by_rows_(measure == Measure::rows)
+    Residuals(SpreadPath<T, I>& path, const Array<T>& values)
+        : path_(path),
+          values_(values),
+          n_(path.whole.symbolic.order()),
+          r_(path.team().template obtain<T>(path.ranks.is_root() ? n_ * path.nrhs : 0))
     {
-        const Team team = path.team();
-        r_ = team.obtain<T>(n_ * path.nrhs);
-        if (by_rows_) {
-            moduli_ = team.obtain<R>(std::ssize(values));
-            x_moduli_ = team.obtain<R>(std::ssize(r_)), bound_ = team.obtain<R>(std::ssize(r_));
-            take_moduli(values.data(), moduli_);
-        }
-        const long double size_of_b = path.ranks.is_root() && !r_.empty() ? norm_of(path.b, n_) : 0;
+        const long double size_of_b = r_.empty() ? 0 : norm_of(path.b, n_);
         unit_ = std::sqrt(std::max<long double>(r_.size(), 1)) * (std::isnormal(size_of_b) ? size_of_b : 1);
     }
 
-    // The same on all ranks. Its residual is the root mean square, over the norm of the first right-hand side; so is
-    // its error, unless that is measured by rows. `room` is where the ranks other than the root keep x.
-    solver::Fit fit(T* room)
+    // The same on all ranks. Both measures are the root mean square of the residuals, over the norm of the first
+    // right-hand side.
+    solver::Fit fit()
     {
-        const bool root = path_.ranks.is_root();
-        T* const x = root ? path_.x : room;
-        path_.ranks.broadcast(x, std::ssize(r_));
-        multiply(values_, x, r_);
-        if (by_rows_) take_moduli(x, x_moduli_), multiply(moduli_, x_moduli_.data(), bound_);
-        solver::Fit fit;
-        if (root) {
-            fit.residual = double(subtract_right_sides() / unit_);
-            fit.error = by_rows_ ? worst_row() : fit.residual;
-        }
-        spoilt_ = path_.ranks.broadcast_value(spoilt_);
-        return path_.ranks.broadcast_value(fit);
+        const Communicator& ranks = path_.ranks;
+        multiply<T>(path_, values_, path_.x, r_.data());
+        const double error = ranks.is_root() ? double(subtract_right_sides() / unit_) : 0;
+        spoilt_ = ranks.broadcast_value(spoilt_);
+        return ranks.broadcast_value(solver::Fit{error, error});
     }
 
     // op(A) x - b of the last fit, on the root.
@@ -59,29 +69,6 @@ public:
     bool has_spoilt_column() const { return spoilt_; }
 
 private:
-    using R = Real<T>;
-
-    static void take_moduli(const T* values, Array<R>& moduli)
-    {
-        std::transform(values, values + moduli.size(), moduli.begin(), [](T value) { return std::abs(value); });
-    }
-
-    // The root's y becomes the sum of the products of all ranks' rows, with these values, and x.
-    template <class V> void multiply(const Array<V>& values, const V* x, Array<V>& y) const
-    {
-        const solver::Pattern<I> a = path_.rows.pattern();
-        const solver::SystemMatrix<V, I> own{path_.whole.matrix_type,
-                                             operation_of(path_.whole),
-                                             a.n,
-                                             path_.block(),
-                                             a.start,
-                                             a.column,
-                                             values.data(),
-                                             0};
-        path_.ranks.together([&] { own.multiply(path_.nrhs, x, y.data()); });
-        path_.ranks.sum_at(0, y.data(), std::ssize(y));
-    }
-
     // Returns the norm of what is left.
     long double subtract_right_sides()
     {
@@ -96,22 +83,105 @@ private:
         return all;
     }
 
-    R worst_row() const
-    {
-        R error = 0;
-        for (i64 i = 0; i < std::ssize(r_); ++i)
-            if (r_[i] != T(0)) error = solver::worse(error, std::abs(r_[i]) / (bound_[i] + std::abs(path_.b[i])));
-        return error;
-    }
-
-    const SpreadPath<T, I>& path_;
+    SpreadPath<T, I>& path_;
     const Array<T>& values_;
     const i64 n_;
-    const bool by_rows_;
     Tracked<T> r_;
-    Tracked<R> moduli_, x_moduli_, bound_;  // |A|, |x| and |op(A)| |x|, for the measure by rows
-    long double unit_;                      // the norm of the residuals over this is Fit::residual
+    long double unit_;  // the norm of the residuals over this is their measure
     bool spoilt_ = false;
+};
+
+// The system as the root judges it. The other ranks take part in what the root asks for, and pass null for its vectors.
+template <class T, class I> class SpreadSystem final : public solver::JudgedSystem<T> {
+public:
+    SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values)
+        : solver::JudgedSystem<T>(path.whole.symbolic.order(), path.nrhs),
+          path_(path),
+          ranks_(path.ranks),
+          values_(values),
+          moduli_(path.team().template obtain<Real<T>>(std::ssize(values)))
+    {
+        solver::take_moduli(std::ssize(values), values.data(), moduli_.data());
+    }
+
+    // Calls refine() on the root, and returns its status on all ranks.
+    i32 run(FunctionRef<i32()> refine)
+    {
+        Order order;
+        if (ranks_.is_root()) {
+            const i32 failure = status_of_failures([&] { order.status = refine(); });
+            if (failure != status::ok) order.status = failure;
+            return ranks_.broadcast_value(order).status;
+        }
+        // Of a task that fails, the root has heard.
+        while ((order = ranks_.broadcast_value(order)).task != Task::end)
+            status_of_failures([&] { take_part(order.task); });
+        return order.status;
+    }
+
+private:
+    enum class Task { end, multiply, multiply_moduli, lower_costs, correct };
+    struct Order {
+        Task task = Task::end;
+        i32 status = status::ok;  // of the refinement that ends
+    };
+
+    void take_part(Task task)
+    {
+        solver::Exponents e, least;
+        if (task == Task::multiply) multiply<T>(path_, values_, nullptr, nullptr);
+        if (task == Task::multiply_moduli) multiply<Real<T>>(path_, moduli_, nullptr, nullptr);
+        if (task == Task::lower_costs) find_least_costs(e, least);
+        if (task == Task::correct) path_.solve_unrefined(nullptr, nullptr);
+    }
+    void ask_for(Task task) const { ranks_.broadcast_value(Order{task}); }
+
+    void residual(const T* x, const T* b, T* r) override
+    {
+        ask_for(Task::multiply);
+        multiply<T>(path_, values_, x, r);
+        for (i64 i = 0; i < this->n * this->columns; ++i) r[i] -= b[i];
+    }
+    void multiply_moduli(const Real<T>* x, Real<T>* y) override
+    {
+        ask_for(Task::multiply_moduli);
+        multiply<Real<T>>(path_, moduli_, x, y);
+    }
+    void lower_costs(const solver::Exponents& e, solver::Exponents& least) override
+    {
+        solver::Exponents scaling = e;  // which may fail, and so comes before the others are asked
+        ask_for(Task::lower_costs);
+        find_least_costs(scaling, least);
+    }
+    i32 correct(const T* r, T* c) override
+    {
+        ask_for(Task::correct);
+        return status_of_failures([&] { path_.solve_unrefined(r, c); });
+    }
+
+    void find_least_costs(solver::Exponents& e, solver::Exponents& least) const
+    {
+        Array<double> theirs;
+        ranks_.together([&] {
+            for (Array<double>* const array : {&e.row, &e.column, &least.row, &least.column})
+                array->resize(this->n, INFINITY);
+            theirs.resize(this->n);
+        });
+        for (Array<double>* const array : {&e.row, &e.column}) ranks_.broadcast(array->data(), this->n);
+        own_rows(path_, values_).lower_costs(e, least);
+        for (Array<double>* const array : {&least.row, &least.column}) {
+            if (!ranks_.is_root()) ranks_.send(array->data(), this->n, 0);
+            for (i32 rank = 1; ranks_.is_root() && rank < ranks_.size(); ++rank) {
+                ranks_.receive(theirs.data(), this->n, rank);
+                for (i64 i = 0; i < this->n; ++i) (*array)[i] = std::min((*array)[i], theirs[i]);
+            }
+        }
+    }
+
+    SpreadPath<T, I>& path_;
+    const Communicator& ranks_;
+    const Array<T>& values_;
+    Tracked<Real<T>> moduli_;
 };
 
 }  // namespace
@@ -122,37 +192,44 @@ template <class T, class I> void SpreadPath<T, I>::solve(const Request<I>& reque
     slot_in_use = *request.call.mnum - 1;
     this->ranks.require(slot().valid ? status::ok : status::bad_argument);
     const solver::PhaseTimer timer = this->begin_phase("solve", request);
-    if (iparm[parameter::given] == 0)
-        iparm[parameter::most_steps] = slot().counts.replaced > 0 ? solver::steps_after_replaced_pivots : 0;
-    iparm[parameter::steps_taken] = 0;
+    iparm[VOK_PDS_STEPS_TAKEN] = 0;
     nrhs = *request.call.nrhs, phase = request.phases.solve, solve_step = steps_of(this->whole, phase);
-    const bool tells_error = iparm[parameter::backward_error] < 0;
-    if (request.layout() != layout::on_root) iparm[parameter::solution_over_b] = 0;
+    const bool tells_error = iparm[VOK_PDS_BACKWARD_ERROR] < 0;
+    if (request.layout() != layout::on_root) iparm[VOK_PDS_SOLUTION_OVER_B] = 0;
+    i32 error = status::ok;
     if (nrhs > 0)
-        with_whole_vectors<T>(this->ranks, request, [&](T* whole_b, T* whole_x) {
+        error = with_whole_vectors<T>(this->ranks, request, [&](T* whole_b, T* whole_x) {
             b = whole_b, x = whole_x;
-            const i32 error = status_of_failures([&] { solve_whole_vectors(); });
+            const i32 own_error = status_of_failures([&] { solve_whole_vectors(); });
             b = x = nullptr, work = {};
-            this->ranks.require(error);
+            return this->ranks.agree(own_error);
         });
-    request.call.iparm[parameter::steps_taken] = iparm[parameter::steps_taken];
-    if (tells_error) request.call.iparm[parameter::backward_error] = iparm[parameter::backward_error];
+    if (solver::has_solution(error)) {
+        request.call.iparm[VOK_PDS_STEPS_TAKEN] = iparm[VOK_PDS_STEPS_TAKEN];
+        if (tells_error) request.call.iparm[VOK_PDS_BACKWARD_ERROR] = iparm[VOK_PDS_BACKWARD_ERROR];
+    }
+    if (error == status::singular) request.call.iparm[VOK_PDS_FAILING_ROW] = 0;
+    this->ranks.require(error);
 }
 
 template <class T, class I> void SpreadPath<T, I>::solve_whole_vectors()
 {
     auto& iparm = this->whole.iparm;
-    const bool refines = phase == 33 && iparm[parameter::partial] == 0 &&
-                         (iparm[parameter::most_steps] > 0 || iparm[parameter::backward_error] < 0);
+    const bool refines = phase == 33 && iparm[VOK_PDS_PARTIAL_SOLVE] == 0 &&
+                         (iparm[VOK_PDS_MOST_STEPS] > 0 || iparm[VOK_PDS_BACKWARD_ERROR] < 0);
     // The residuals need b, so a refined solution takes its place only in the end.
-    const bool over_b_at_last = refines && iparm[parameter::solution_over_b] != 0;
-    if (over_b_at_last) iparm[parameter::solution_over_b] = 0;
+    const bool over_b_at_last = refines && iparm[VOK_PDS_SOLUTION_OVER_B] != 0;
+    if (over_b_at_last) iparm[VOK_PDS_SOLUTION_OVER_B] = 0;
     permute_right_sides();
     nrhs == 1 ? sweep_one() : sweep_all();
     permute_solutions();
     if (!refines) return;
-    refine_by(Measure::rows);
-    if (over_b_at_last && this->ranks.is_root()) std::copy_n(x, work.size(), b);
+    work = {};
+    SpreadSystem<T, I> system(*this, slot().values);
+    const i32 verdict = system.run([&] { return solver::refine_and_judge<T, I>(this->whole, system, b, x); });
+    if (over_b_at_last && solver::has_solution(verdict) && this->ranks.is_root())
+        std::copy_n(x, this->whole.symbolic.order() * nrhs, b);
+    this->ranks.require(verdict);
 }
 
 template <class T, class I> void SpreadPath<T, I>::require_vectors(bool in_work)
@@ -190,44 +267,51 @@ template <class T, class I> void SpreadPath<T, I>::permute_solutions()
 {
     require_vectors(true);
     const i64 n = this->whole.symbolic.order();
-    T* const solution = this->whole.iparm[parameter::solution_over_b] != 0 ? b : x;
+    T* const solution = this->whole.iparm[VOK_PDS_SOLUTION_OVER_B] != 0 ? b : x;
     if (this->ranks.is_root())
         solver::scatter<T, I, T>(solver::unscaled_ends<T>(this->whole).out, {0, n}, {work.data(), nrhs, n},
                                  {solution, nrhs, n});
 }
 
-template <class T, class I> void SpreadPath<T, I>::refine_by(Measure measure)
+template <class T, class I> void SpreadPath<T, I>::solve_unrefined(const T* roots_b, T* roots_x)
+{
+    const solver::Symbolic<I>& symbolic = this->whole.symbolic;
+    const i64 n = symbolic.order();
+    const solver::RowMap<T, I> permuted{symbolic.perm.data()};
+    Tracked<T> vectors = this->team().template obtain<T>(n * nrhs);
+    if (this->ranks.is_root()) solver::gather<T, I, T>(permuted, {0, n}, {roots_b, nrhs, n}, {vectors.data(), nrhs, n});
+    sweep(solver::Plan::whole(this->whole.kind(), operation_of(this->whole), solver::step::all, symbolic.supernodes),
+          vectors.data(), nrhs);
+    if (this->ranks.is_root())
+        solver::scatter<T, I, T>(permuted, {0, n}, {vectors.data(), nrhs, n}, {roots_x, nrhs, n});
+}
+
+template <class T, class I> void SpreadPath<T, I>::refine()
 {
     require_vectors(false);
     auto& iparm = this->whole.iparm;
-    this->ranks.require(!slot().valid                      ? status::bad_argument
-                        : iparm[parameter::most_steps] < 0 ? negative_step_limit
-                                                           : status::ok);
-    const solver::Symbolic<I>& symbolic = this->whole.symbolic;
-    const i64 n = symbolic.order(), count = this->ranks.is_root() ? n * nrhs : 0;
-    Residuals<T, I> r(*this, slot().values, measure);
-    Tracked<T> c = this->team().template obtain<T>(n * nrhs);  // the corrections, in the factor's order
-    const solver::Plan plan =
-        solver::Plan::whole(this->whole.kind(), operation_of(this->whole), solver::step::all, symbolic.supernodes);
+    this->ranks.require(!slot().valid                   ? status::bad_argument
+                        : iparm[VOK_PDS_MOST_STEPS] < 0 ? negative_step_limit
+                                                        : status::ok);
+    const i64 count = this->ranks.is_root() ? this->whole.symbolic.order() * nrhs : 0;
+    Residuals<T, I> r(*this, slot().values);
+    Tracked<T> c = this->team().template obtain<T>(count);
     const auto rule = solver::StopRule::of(iparm.data(), solver::StopRule::Against::previous_step);
 
     i64 steps = 0;
     solver::Fit fit;
     bool stopped = false;
     while (steps < rule.most_steps) {
-        const solver::Fit before = std::exchange(fit, r.fit(c.data()));
+        const solver::Fit before = std::exchange(fit, r.fit());
         if ((stopped = rule.stops(steps++, fit, before, {}))) break;
-        for (i64 column = 0; column < count; column += n)
-            for (i64 k = 0; k < n; ++k) c[column + k] = r.data()[column + symbolic.perm[k]];
-        sweep(plan, c.data(), nrhs);
-        for (i64 column = 0; column < count; column += n)
-            for (i64 k = 0; k < n; ++k) x[column + symbolic.perm[k]] -= c[column + k];
+        solve_unrefined(r.data(), c.data());
+        for (i64 i = 0; i < count; ++i) x[i] -= c[i];
     }
-    if (iparm[parameter::backward_error] < 0) {
-        if (!stopped) fit = r.fit(c.data());
-        iparm[parameter::backward_error] = I(solver::error_bits(r.has_spoilt_column() ? NAN : fit.error));
+    if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) {
+        if (!stopped) fit = r.fit();
+        iparm[VOK_PDS_BACKWARD_ERROR] = I(solver::error_bits(r.has_spoilt_column() ? NAN : fit.error));
     }
-    iparm[parameter::steps_taken] = I(steps);
+    iparm[VOK_PDS_STEPS_TAKEN] = I(steps);
 }
 
 #define VOK_COMPILE(T, I)                                     \
@@ -235,7 +319,7 @@ template <class T, class I> void SpreadPath<T, I>::refine_by(Measure measure)
     template void SpreadPath<T, I>::permute_right_sides();    \
     template void SpreadPath<T, I>::sweep(i64);               \
     template void SpreadPath<T, I>::permute_solutions();      \
-    template void SpreadPath<T, I>::refine_by(Measure);
+    template void SpreadPath<T, I>::refine();
 VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
 
 }  // namespace vok::cluster

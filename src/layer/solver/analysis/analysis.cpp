@@ -61,16 +61,14 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     const Costs<I> costs{a, cost.data()};
     Balance<I> result;
     Exponents& e = result.exponents;
-    if (h.iparm[parameter::matching] == 0) {
-        centre(e = equilibrate(costs), false);
-        return result;
-    }
+    centre(e = equilibrate(costs), false);
+    if (h.iparm[VOK_PDS_MATCHING] == 0 || has_sound_diagonal(costs, e)) return result;
+
     Matching<I> matching(costs);
     const i64 unmatched = matching.first_unmatched_row();
     if (h.unsym && unmatched >= 0) return {{}, {}, {}, unmatched};
     // The matching's exponents can grow along a chain of rows, far beyond the sizes of the entries.
-    e = std::move(matching.exponents);
-    if (unmatched >= 0 || centre(e, !h.unsym) > largest_exponent) centre(e = equilibrate(costs), false);
+    if (unmatched < 0 && centre(matching.exponents, !h.unsym) <= largest_exponent) e = std::move(matching.exponents);
     if (!h.unsym)
         result.groups = pair_rows(matching, [&](I i) { return cost[a.find(i, i)] - 2 * e.row[i]; });
     else if (!std::ranges::is_sorted(matching.row_of))
@@ -133,7 +131,7 @@ template <class I> i64 order_marked_last(Handle<I>& h)
     const auto marked_at = [&](i64 position) { return marked(perm[position]); };
     list_by_key(h.n, 2, marked_at, start, h.new_to_old);
     for (I& position : h.new_to_old) position = perm[position];
-    if (h.iparm[parameter::schur] != 0) std::sort(h.new_to_old.begin() + start[1], h.new_to_old.end());
+    if (h.iparm[VOK_PDS_SCHUR] != 0) std::sort(h.new_to_old.begin() + start[1], h.new_to_old.end());
     return h.n - start[1];
 }
 
@@ -143,8 +141,7 @@ template <class I> void group_if_narrow(Handle<I>& h, Array<I>& row_start, Array
     row_start = h.xadj, row_neighbours = h.adjncy;
     if (group_rows(h) != status::ok) throw std::bad_alloc();
     if (std::ranges::max(lengths(h.block_start)) <= widest_block) return;
-    h.n = h.orig_n;
-    h.memory.release(h.block_start), h.memory.release(h.xadj), h.memory.release(h.adjncy);
+    ungroup_rows(h);
     h.xadj.swap(row_start), h.adjncy.swap(row_neighbours);
     h.memory.add(h.xadj), h.memory.add(h.adjncy);
 }
@@ -152,7 +149,7 @@ template <class I> void group_if_narrow(Handle<I>& h, Array<I>& row_start, Array
 template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& groups)
 {
     StructureOptions options;
-    options.block = std::max<i64>(h.iparm[parameter::blocks], 1);
+    options.block = std::max<i64>(h.iparm[VOK_PDS_BLOCKS], 1);
     options.postorder = h.on_disk();
     Array<char> glued;
     if (h.row_select)
@@ -208,7 +205,7 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
     h.ja = match.empty() ? a.column : column.data();
     create_graph(h);
     h.memory.release(h.tia), h.memory.release(h.tja);
-    if (h.iparm[parameter::blocks] < 0 && balance.groups.all_single()) group_if_narrow(h, row_start, row_neighbours);
+    if (h.iparm[VOK_PDS_BLOCKS] < 0 && balance.groups.all_single()) group_if_narrow(h, row_start, row_neighbours);
     h.ia = a.start, h.ja = a.column;
 
     order_and_build(h, balance.groups);
@@ -245,7 +242,7 @@ template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
     solver.match = std::move(found.match);
     solver.inverse_match.resize(solver.match.size());
     for (size_t i = 0; i < solver.match.size(); ++i) solver.inverse_match[solver.match[i]] = I(i);
-    if (solver.iparm[parameter::scaling] == 0) return -1;
+    if (solver.iparm[VOK_PDS_SCALING] == 0) return -1;
     // Powers of two change no digit.
     const auto factor = [&](double exponent) {
         return std::ldexp(R(1), int(std::rint(std::clamp(exponent, -largest_exponent, largest_exponent))));

@@ -8,7 +8,7 @@ namespace vok::solver {
 // Whether the analysis needs the values of the matrix.
 template <class I> bool analysis_reads_values(const Handle<I>& handle)
 {
-    return handle.iparm[parameter::scaling] != 0 || handle.iparm[parameter::matching] != 0;
+    return handle.iparm[VOK_PDS_SCALING] != 0 || handle.iparm[VOK_PDS_MATCHING] != 0;
 }
 
 // Fills `symbolic`, `match` and `scaling` of a fresh solver that has matrix_type, iparm, start and column, and

@@ -7,6 +7,7 @@
 
 #include "core/solver/analysis/likeness.hpp"
 #include "layer/solver/analysis/graph.hpp"
+#include "layer/solver/parameters.hpp"
 
 namespace vok::solver {
 
@@ -75,6 +76,18 @@ private:
     std::unique_ptr<X, void (*)(void*)> fresh;
 };
 
+// Marks are the caller's, and the entry forgets them after its analysis.
+template <class I> bool can_group_rows(const Handle<I>& h)
+{
+    return has_graph(h) && h.block_start.empty() && (h.row_select || !asks_for_marks(h.iparm));
+}
+
+template <class I> i32 group_rows_of_handle(void* handle)
+{
+    return on_handle<Handle<I>>(handle,
+                                [](Handle<I>& h) { return can_group_rows(h) ? group_rows(h) : status::bad_argument; });
+}
+
 template <class R, class I>
 void convert_to_vbsr(const I* n, const R* values, const I* ia, const I* ja, I* nb, R** vbsr_values, I** vbsr_ia,
                      I** vbsr_ja, I** vbsr_part, I* max_block_size, I percent, I* vbsr_nval, I kind)
@@ -131,8 +144,8 @@ template <class I> i32 group_rows(Handle<I>& h)
     i32 failure = status::no_memory;
     try {
         const Pattern<I> graph{h.n, h.xadj.data(), h.adjncy.data()};
-        const double threshold = -double(h.iparm[parameter::blocks]) * 0.01;
-        const bool marks = h.iparm[parameter::schur] != 0 || h.iparm[parameter::partial] != 0;
+        const double threshold = -double(h.iparm[VOK_PDS_BLOCKS]) * 0.01;
+        const bool marks = asks_for_marks(h.iparm);
         Blocks<I> blocks = find_blocks<I>(h.n, h.step_threads, [&](i64 i) {
             return !(marks && (h.row_select[i - 1] == 1 || h.row_select[i] == 1)) &&
                    neighbours_alike(i - 1, graph.row(i - 1), i, graph.row(i), threshold, true);
@@ -158,20 +171,31 @@ template <class I> i32 group_rows(Handle<I>& h)
     }
 }
 
+template <class I> void ungroup_rows(Handle<I>& h)
+{
+    if (h.block_start.empty()) return;
+    h.n = h.orig_n;
+    for (Array<I>* of_blocks :
+         {&h.block_start, &h.row_to_block, &h.xadj, &h.adjncy, &h.full_ptr, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
+        h.memory.release(*of_blocks);
+}
+
 template i32 group_rows(Handle<i32>&);
 template i32 group_rows(Handle<i64>&);
+template void ungroup_rows(Handle<i32>&);
+template void ungroup_rows(Handle<i64>&);
 
 }  // namespace vok::solver
 
 using namespace vok::solver;
 
-#define BLOCKS(copy, R, I)                                                                                             \
-    int32_t vok_pds_##copy##pds_create_vbsr_omp(void* handle) { return group_rows(*static_cast<Handle<I>*>(handle)); } \
-    void vok_pds_##copy##convert_to_vbsr(const I* n, const R* a, const I* ia, const I* ja, I* nb, R** values,          \
-                                         I** vbsr_ia, I** vbsr_ja, I** part, I* max_block_size, I percent, I* nval,    \
-                                         I kind)                                                                       \
-    {                                                                                                                  \
-        convert_to_vbsr(n, a, ia, ja, nb, values, vbsr_ia, vbsr_ja, part, max_block_size, percent, nval, kind);        \
+#define BLOCKS(copy, R, I)                                                                                          \
+    int32_t vok_pds_##copy##pds_create_vbsr_omp(void* handle) { return group_rows_of_handle<I>(handle); }           \
+    void vok_pds_##copy##convert_to_vbsr(const I* n, const R* a, const I* ia, const I* ja, I* nb, R** values,       \
+                                         I** vbsr_ia, I** vbsr_ja, I** part, I* max_block_size, I percent, I* nval, \
+                                         I kind)                                                                    \
+    {                                                                                                               \
+        convert_to_vbsr(n, a, ia, ja, nb, values, vbsr_ia, vbsr_ja, part, max_block_size, percent, nval, kind);     \
     }
 BLOCKS(, double, int64_t)
 BLOCKS(sp_, float, int64_t)

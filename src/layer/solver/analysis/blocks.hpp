@@ -39,4 +39,7 @@ void pattern_of_groups(const Pattern<I>& a, i64 groups, const Rows& rows_of, con
 // Returns a status; after a failure the handle is as it was.
 template <class I> i32 group_rows(Handle<I>& handle);
 
+// Makes the rows single again, if they were grouped. The handle then has no graph.
+template <class I> void ungroup_rows(Handle<I>& handle);
+
 }  // namespace vok::solver

@@ -29,6 +29,12 @@ template <class I> void count_columns(Handle<I>& h)
     h.memory.release(seen);
 }
 
+template <class I> bool has_order_and_tree(const Handle<I>& h)
+{
+    const auto is_whole = [&](const Array<I>& array) { return std::ssize(array) == h.n; };
+    return has_graph(h) && is_whole(h.new_to_old) && is_whole(h.old_to_new) && is_whole(h.etree_parent);
+}
+
 // Counts the entries off the diagonal.
 template <class I> void count_in_chunks(const OrderedGraph<I>& graph, const I* parent, I* row_counts, I* col_counts)
 {
@@ -89,8 +95,11 @@ try {
 
 using namespace vok::solver;
 
-#define STEP(copy, I) \
-    int32_t vok_pds_##copy##pds_nnz_count_omp(void* handle) { return status_of_step<I>(handle, count_columns<I>); }
+#define STEP(copy, I)                                                              \
+    int32_t vok_pds_##copy##pds_nnz_count_omp(void* handle)                        \
+    {                                                                              \
+        return status_of_step<I>(handle, has_order_and_tree<I>, count_columns<I>); \
+    }
 STEP(, int64_t)
 STEP(sp_, int64_t)
 STEP(lp64_, int32_t)

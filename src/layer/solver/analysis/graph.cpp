@@ -3,6 +3,8 @@
 
 #include <vok/solver_analysis.h>
 
+#include "layer/solver/analysis/blocks.hpp"
+
 namespace vok::solver {
 
 namespace {
@@ -13,13 +15,18 @@ constexpr double long_rows_above = 6;
 // The first part of a triangle has the longer rows.
 constexpr float first_part_of_a_triangle = 0.48f;
 
+// The starts of the whole rows, whether they have been grouped or not.
+template <class I> Pattern<I> whole_rows(const Handle<I>& h)
+{
+    const Array<I>& start = h.orig_full_ptr.empty() ? h.full_ptr : h.orig_full_ptr;
+    return {std::ssize(start) - 1, start.data()};
+}
+
 template <class I> void create_full_rows(Handle<I>& h)
 {
-    // Rows may not have been grouped.
-    const bool grouped = !h.orig_full_ptr.empty();
-    const i64 n = grouped ? h.orig_n : h.n;
+    const Pattern<I> whole = whole_rows(h);
+    const i64 n = whole.n;
     const Pattern<I> a{n, h.ia, h.ja}, transposed{n, h.tia.data(), h.tja.data()};
-    const Pattern<I> whole{n, grouped ? h.orig_full_ptr.data() : h.full_ptr.data()};
     const auto copy_row = [&](i64 i, I* to) {
         if (!h.unsym) {
             to = std::ranges::remove_copy(transposed.row(i), to, I(i)).out;
@@ -40,6 +47,19 @@ template <class I> void create_full_rows(Handle<I>& h)
     lengths_to_starts(offsets.data(), n);
     for_items(n, whole.entries(), [&](i64 j) { copy_row(h.row_order[j], next + offsets[j]); });
     h.memory.release(offsets);
+}
+
+template <class I> bool has_row_order(const Handle<I>& h)
+{
+    return has_graph(h) && std::ssize(h.row_order) == whole_rows(h).n;
+}
+
+template <class I> bool has_pattern(const Handle<I>& h) { return h.ia != nullptr; }
+
+template <class I> void create_graph_of_rows(Handle<I>& h)
+{
+    ungroup_rows(h);
+    create_graph(h);
 }
 
 // All numbers count from 1.
@@ -104,6 +124,7 @@ template <class I> void symmetric_pattern(const Pattern<I>& a, Array<I>& start, 
 
 template <class I> void create_graph(Handle<I>& h)
 {
+    h.memory.release(h.full_ptr);
     const Pattern<I> a{h.n, h.ia, h.ja};
     h.memory.obtain(h.tia, a.n + 1);
     h.memory.obtain(h.tja, a.entries());
@@ -129,14 +150,14 @@ template void create_graph(Handle<i64>&);
 
 using namespace vok::solver;
 
-#define STEPS(copy, I)                                                     \
-    int32_t vok_pds_##copy##pds_create_pattern_for_metis_omp(void* handle) \
-    {                                                                      \
-        return status_of_step<I>(handle, create_graph<I>);                 \
-    }                                                                      \
-    int32_t vok_pds_##copy##pds_create_full_ja_omp(void* handle)           \
-    {                                                                      \
-        return status_of_step<I>(handle, create_full_rows<I>);             \
+#define STEPS(copy, I)                                                             \
+    int32_t vok_pds_##copy##pds_create_pattern_for_metis_omp(void* handle)         \
+    {                                                                              \
+        return status_of_step<I>(handle, has_pattern<I>, create_graph_of_rows<I>); \
+    }                                                                              \
+    int32_t vok_pds_##copy##pds_create_full_ja_omp(void* handle)                   \
+    {                                                                              \
+        return status_of_step<I>(handle, has_row_order<I>, create_full_rows<I>);   \
     }
 STEPS(, int64_t)
 STEPS(sp_, int64_t)

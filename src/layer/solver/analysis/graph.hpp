@@ -29,16 +29,25 @@ void collect_rows(i64 n, i64 entries, const ForRow& for_row, Array<I>& start, Ar
 // The pattern of A + A^T, from 0, with the diagonal entries that A has. Columns ascend in both.
 template <class I> void symmetric_pattern(const Pattern<I>& a, Array<I>& start, Array<I>& column);
 
-// Makes tia, tja, the graph and full_ptr out of ia and ja.
+// Makes tia, tja, the graph and, last of all, full_ptr out of ia and ja.
 template <class I> void create_graph(Handle<I>& handle);
 
-// Runs a step on the handle of an exported call.
-template <class I, class Step> i32 status_of_step(void* handle, const Step& step)
-try {
-    step(*static_cast<Handle<I>*>(handle));
-    return status::ok;
-} catch (const std::bad_alloc&) {
-    return status::no_memory;
+// The entry keeps no graph behind `pt`.
+template <class I> bool has_graph(const Handle<I>& handle) { return !handle.full_ptr.empty(); }
+
+// Runs a step on the handle of an exported call, if that has what the step needs.
+template <class I, class HasInput, class Step>
+i32 status_of_step(void* handle, const HasInput& has_input, const Step& step)
+{
+    return on_handle<Handle<I>>(handle, [&](Handle<I>& h) {
+        if (!has_input(h)) return status::bad_argument;
+        try {
+            step(h);
+            return status::ok;
+        } catch (const std::bad_alloc&) {
+            return status::no_memory;
+        }
+    });
 }
 
 }  // namespace vok::solver

@@ -33,12 +33,12 @@ template <class Visit> void for_supernodes(const BranchStep& step, bool finished
 
 template <class T, class I>
 DiskFactorization<T, I>::DiskFactorization(const StoredFactor<T, I>& stored, const Incoming<I>& incoming,
-                                           Real<T> threshold)
+                                           SmallPivots<Real<T>> small_pivots)
     : stored_(stored),
       buffers_(stored_),
       applied_(stored.factor.structure.supernodes, 0),
       incoming_(incoming),
-      threshold_(threshold),
+      small_pivots_(small_pivots),
       workers_(most_runners()),
       state_(applied_.size(), untouched),
       mark_(applied_.size(), -1)
@@ -257,7 +257,7 @@ template <class T, class I> void DiskFactorization<T, I>::finish(i64 s, i64 runn
 {
     Worker& worker = workers_[runner];
     const i64 first = structure().shape(s).first;
-    if (const i64 column = worker.step->factor(threshold_, worker.counts))
+    if (const i64 column = worker.step->factor(small_pivots_, worker.counts))
         throw Outcome{Outcome::bad_pivot, first + column - 1};
     if (stored_.diagonal) stored_.keep_diagonal(buffers_.panel(s), first);
     state(s).store(factored, std::memory_order_release);

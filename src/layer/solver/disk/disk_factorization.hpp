@@ -49,7 +49,7 @@ public:
     PivotCounts counts() const;
 
 protected:
-    DiskFactorization(const StoredFactor<T, I>& stored, const Incoming<I>& incoming, Real<T> threshold);
+    DiskFactorization(const StoredFactor<T, I>& stored, const Incoming<I>& incoming, SmallPivots<Real<T>> small_pivots);
     ~DiskFactorization() = default;
 
     // These two are called on any thread: to give the step's target its first values, and when a run is on disk.
@@ -96,7 +96,7 @@ private:
     std::atomic_ref<char> state(i64 s) { return std::atomic_ref(state_[s]); }
 
     const Incoming<I> incoming_;
-    const Real<T> threshold_;
+    const SmallPivots<Real<T>> small_pivots_;
     Array<Worker> workers_;
     Array<char> state_;
     Array<I> mark_;  // -1, but while a step numbers some supernodes: by their window, or among those it finishes

@@ -32,7 +32,7 @@ template <class T, class I> struct KindArguments {
     const I* u_entry_start = nullptr;
     i64* u_entry_pos = nullptr;
     I* piv2 = nullptr;
-    Real<T> threshold = 0;
+    SmallPivots<Real<T>> small_pivots = {};
     const Real<T>* scaling = nullptr;
     I* entry_row = nullptr;
 };
@@ -61,7 +61,7 @@ public:
                   {own.kind, structure_of(*a.supernodes, a.sn_first, a.row_ptr, a.l_ptr, own.u_ptr), a.l_buffer,
                    own.u_buffer, own.kind.method == Method::cholesky ? nullptr : a.piv, own.piv2},
                   a.row_buffer),
-              {a.incoming_start, a.incoming_end, 1, a.incoming_column, a.incoming_rows, a.sn_of_col}, own.threshold),
+              {a.incoming_start, a.incoming_end, 1, a.incoming_column, a.incoming_rows, a.sn_of_col}, own.small_pivots),
           a_(a),
           own_(own),
           record_{a.record},
@@ -145,7 +145,7 @@ private:
 
     void export_diagonal(const Panel<T, I>& panel, T* diagonal) const
     {
-        const bool squares = *a_.matrix_type == 2 || *a_.matrix_type == 4;
+        const bool squares = is_definite_type(*a_.matrix_type);
         for (i64 j = 0; j < panel.width; ++j)
             diagonal[j] = squares ? product(panel.diagonal(j), panel.diagonal(j)) : panel.diagonal(j);
     }
@@ -214,7 +214,7 @@ VOK_DRIVER(I, VOK_DISK_INDEFINITE)
     PivotCounts counts;
     factor<T, I>(VOK_ARGUMENTS,
                  {.kind = indefinite_kind(hermitian, *pivot_mode),
-                  .threshold = *threshold,
+                  .small_pivots = *threshold,
                   .scaling = *scaled > 0 ? scaling : nullptr,
                   .entry_row = entry_row},
                  counts);

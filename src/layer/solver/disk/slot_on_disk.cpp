@@ -37,7 +37,7 @@ template <class T, class I> class SlotFactorization : public DiskFactorization<T
 
 public:
     SlotFactorization(const Solver<T, I>& solver, const StoredFactor<T, I>& stored, Pass pass, Progress& progress)
-        : DiskFactorization<T, I>(stored, incoming(solver.symbolic.links()), solver.pivot_threshold),
+        : DiskFactorization<T, I>(stored, incoming(solver.symbolic.links()), solver.small_pivots),
           solver_(solver),
           pass_(pass),
           progress_(progress)

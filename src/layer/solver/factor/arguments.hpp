@@ -40,7 +40,7 @@ Factorization<T, I> factorization_of(VOK_LONG_LIST(REFERENCES, VOK_FACTOR_JOB))
             .maps = {l_entry_start, l_entry_pos, u_entry_start, u_entry_pos, entry_source, entry_row},
             .entries = {a, by_rows, *block > 1 ? a_block_start : nullptr,
                         *factor_mode == 2 && *scaled > 0 ? scale : nullptr, a_column, perm},
-            .threshold = *threshold};
+            .small_pivots = *threshold};
 }
 #pragma GCC diagnostic pop
 

@@ -96,20 +96,21 @@ template <class T, class I> void blkl_omp_quv(auto... arguments)
 }
 
 // The steps on a handle work on the factor whose values were given last.
-template <class T, class I, class Step> i32 on_handle(void* handle, const Step& step)
+template <class T, class I, class Step> i32 on_latest_values(void* handle, const Step& step)
 {
-    Solver<T, I>* const solver = static_cast<Solver<T, I>*>(handle);
-    if (!solver || solver->slot_of_entries < 0) return status::bad_argument;
-    solver->slot_in_use = solver->slot_of_entries;
-    return step(*solver);
+    return on_handle<Solver<T, I>>(handle, [&](Solver<T, I>& solver) {
+        if (solver.slot_of_entries < 0) return status::bad_argument;
+        solver.slot_in_use = solver.slot_of_entries;
+        return step(solver);
+    });
 }
 template <class T, class I> i32 pds_fct_omp_driver(void* handle)
 {
-    return on_handle<T, I>(handle, [](Solver<T, I>& solver) { return factor_phase<T, I>(solver, nullptr); });
+    return on_latest_values<T, I>(handle, [](Solver<T, I>& solver) { return factor_phase<T, I>(solver, nullptr); });
 }
 template <class T, class I> i32 pds_copy_a2l_value_omp(void* handle)
 {
-    return on_handle<T, I>(handle, copy_values_into_factor<T, I>);
+    return on_latest_values<T, I>(handle, copy_values_into_factor<T, I>);
 }
 
 // The complex form.

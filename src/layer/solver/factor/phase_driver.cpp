@@ -5,6 +5,7 @@
 
 #include "common/instances.hpp"
 #include "core/solver/substitution.hpp"
+#include "layer/solver/analysis/slices.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
 #include "layer/solver/factor/tasks.hpp"
 
@@ -18,33 +19,31 @@ public:
           symbolic_(solver.symbolic),
           slot_(solver.slot()),
           job_{solver.factor(), symbolic_.links(), slot_.loaded ? EntryMaps<I>() : symbolic_.entry_maps(),
-               solver.entries, solver.pivot_threshold},
+               solver.entries, solver.small_pivots},
           structure_(job_.factor.structure),
-          schur_mode_(solver.iparm[parameter::schur]),
-          trailing_(schur_mode_ == 1 || schur_mode_ == 2 ? symbolic_.first_marked_supernode() : symbolic_.supernodes),
-          progress_(total_work(structure_, schur_mode_ == 2 ? symbolic_.supernodes : trailing_),
-                    solver.message_level != 0),
+          trailing_(solver.iparm[VOK_PDS_SCHUR] != 0 ? symbolic_.first_marked_supernode() : symbolic_.supernodes),
+          end_(solver.factors_schur() ? symbolic_.supernodes : trailing_),
+          progress_(total_work(structure_, end_), solver.message_level != 0),
           done_(symbolic_.supernodes, 0)
     {
         slot_.counts_of.resize(symbolic_.supernodes);
-        slot_.threshold = job_.threshold;
+        slot_.small_pivots = job_.small_pivots;
         job_.counts = slot_.counts_of.data();
     }
 
     Outcome run(T* schur)
     {
-        const bool has_trailing = trailing_ < structure_.supernodes;
+        solver_.compressed_schur = {};
         Outcome outcome = run_pass({trailing_, false});
-        if (outcome.ok() && has_trailing) {
-            if (solver_.compressed_schur.wanted)
+        if (outcome.ok() && trailing_ < structure_.supernodes) {
+            if (solver_.keeps_schur_rows())
                 export_compressed(solver_.compressed_schur);
             else if (schur)
                 export_dense(schur);
-            if (schur_mode_ == 2) outcome += run_pass({trailing_, true});
+            if (end_ > trailing_) outcome += run_pass({trailing_, true});
         }
         if constexpr (!is_complex<T>)
-            if (outcome.ok() && solver_.iparm[parameter::invert_blocks] == 1)
-                invert_diagonal_blocks(schur_mode_ == 2 ? structure_.supernodes : trailing_);
+            if (outcome.ok() && solver_.iparm[VOK_PDS_INVERT_BLOCKS] == 1) invert_diagonal_blocks(end_);
         return outcome;
     }
 
@@ -63,12 +62,29 @@ private:
 
     void export_dense(T* schur) const
     {
-        if (!solver_.on_disk()) return export_dense_schur(job_.factor, trailing_, schur);
         const i64 origin = structure_.shape(trailing_).first, order = structure_.order() - origin;
-        std::fill_n(schur, order * order, T(0));
-        for_panels({trailing_, structure_.supernodes}, [&](i64 s, const Panel<T, I>& panel) {
-            copy_to_dense_schur(job_.factor.kind, structure_, structure_.list(s), panel, origin, schur);
+        if (!solver_.on_disk()) {
+            export_dense_schur(job_.factor, trailing_, schur);
+        } else {
+            std::fill_n(schur, order * order, T(0));
+            for_panels({trailing_, structure_.supernodes}, [&](i64 s, const Panel<T, I>& panel) {
+                copy_to_dense_schur(job_.factor.kind, structure_, structure_.list(s), panel, origin, schur);
+            });
+        }
+        if (solver_.scaling.empty()) return;
+        for_items(order, order * order, [&](i64 i) {
+            for (i64 j = 0; j < order; ++j) schur[i * order + j] = unscaled(schur[i * order + j], i, j);
         });
+    }
+
+    // A value of the complement, as the factor has it, in the caller's units.
+    T unscaled(T value, i64 i, i64 j) const
+    {
+        const I* const marked = symbolic_.perm.data() + structure_.shape(trailing_).first;
+        const Real<T>* const scaling = solver_.scaling.data();
+        const Real<T> row = scaling[symbolic_.order() + marked[i]], column = scaling[marked[j]];
+        // Their product may leave the range of numbers where the result doesn't.
+        return std::isnormal(row * column) ? value / (row * column) : value / row / column;
     }
 
     template <class Visit> void for_schur_values(const Visit& visit) const
@@ -89,7 +105,7 @@ private:
         rows.values.resize(next.back());
         for_schur_values([&](i64 i, i64 j, T value) {
             rows.column[next[i]] = I(j);
-            rows.values[next[i]++] = value;
+            rows.values[next[i]++] = solver_.scaling.empty() ? value : unscaled(value, i, j);
         });
     }
 
@@ -123,8 +139,8 @@ private:
     FactorSlot<T, I>& slot_;
     Factorization<T, I> job_;
     const Structure<I>& structure_;
-    const i64 schur_mode_;
     const i64 trailing_;  // the first supernode of the Schur complement
+    const i64 end_;       // of those that are factored
     Progress progress_;
     Array<I> done_;
 };
@@ -149,9 +165,9 @@ template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
     slot.valid = outcome.ok();
     slot.counts = outcome.counts;
     slot.failing_row = outcome.failed_row;
-    solver.iparm[parameter::replaced] = I(outcome.counts.replaced);
-    solver.iparm[parameter::positive] = I(outcome.counts.positive);
-    solver.iparm[parameter::negative] = I(outcome.counts.negative);
+    solver.iparm[VOK_PDS_REPLACED_PIVOTS] = I(outcome.counts.replaced);
+    solver.iparm[VOK_PDS_POSITIVE_PIVOTS] = I(outcome.counts.positive);
+    solver.iparm[VOK_PDS_NEGATIVE_PIVOTS] = I(outcome.counts.negative);
     return outcome.error(solver.kind());
 }
 

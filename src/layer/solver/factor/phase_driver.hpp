@@ -6,8 +6,8 @@
 namespace vok::solver {
 
 // Factors solver.entries into the slot in use, whose arrays have their sizes, and stores the counts of pivots there
-// and in iparm. With iparm[35] the Schur complement goes to `schur` (m x m, by rows; null: nowhere), or to
-// solver.compressed_schur if that is wanted. Returns a status.
+// and in iparm. A Schur complement goes to `schur` (m x m, by rows; null: nowhere), or to solver.compressed_schur, as
+// iparm says. Returns a status.
 template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur);
 
 // With variable blocks, gives the slot in use fresh panels that hold the entries of A; the next factorization

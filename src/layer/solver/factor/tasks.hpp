@@ -15,7 +15,7 @@ template <class T, class I> struct Factorization {
     Links<I> links;
     EntryMaps<I> maps;  // without them, the panels hold the entries of A already
     Entries<T, I> entries;
-    Real<T> threshold = 0;  // pivots up to this size are replaced
+    SmallPivots<Real<T>> small_pivots;
 
     // If set, both receive order() values in the factor's order: the diagonal of A, and that of the factor.
     T* matrix_diagonal = nullptr;
@@ -57,7 +57,7 @@ bool factor_supernode(const Factorization<T, I>& job, Pass pass, i64 s, Supernod
     }
     if (!pass.factors(s)) return false;
     PivotCounts counts;
-    const i64 column = step.factor(job.threshold, counts);
+    const i64 column = step.factor(job.small_pivots, counts);
     outcome.counts += counts;
     if (job.counts) job.counts[s] = counts;
     if (column) {

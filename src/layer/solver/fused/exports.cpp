@@ -68,12 +68,12 @@ template <class T, class I>
     const double start = vok_serv_dsecnd();
     const Stages stages(phase);
     auto* const solver = solver_behind<T, I>(pt);
-    const i64 mode = iparm[parameter::changed_rows];
+    const i64 mode = iparm[VOK_PDS_CHANGED_ROWS];
     const ChangedRows<I> changed{mode == 1 && stages.factors ? changed_rows : nullptr};
     if (changed.list && changed.count() == 0 && phase == 22) return;
 
     *error = status::bad_argument;
-    if (!solver || solver->iparm[parameter::schur] != 0 || !are_alike(solver->kind(), variant.kind) || mnum < 1 ||
+    if (!solver || solver->iparm[VOK_PDS_SCHUR] != 0 || !are_alike(solver->kind(), variant.kind) || mnum < 1 ||
         phase == 331 || phase == 333 || (stages.solves && (!b || !x)) ||
         (mode == 1 && stages.factors && !changed.are_within(std::ssize(solver->start) - 1)))
         return;
@@ -92,16 +92,15 @@ template <class T, class I>
             [&] { return threshold && read_matrix(*solver, ia, ja, a, values) ? status::ok : status::bad_argument; });
         if (*error != status::ok) return;
         call.values = &values;
-        call.threshold = *threshold;
+        call.small_pivots = *threshold;
     }
     const FusedResult result = factor_and_solve(*solver, call);
     *error = result.status;
-    iparm[parameter::replaced] += I(result.replaced);
+    iparm[VOK_PDS_REPLACED_PIVOTS] += I(result.replaced);
     if (result.factored_at > 0) {
         FactorSlot<T, I>& slot = solver->slot();
         slot.values_unsaved = !stages.saves || (mode != 0 && mode != 1);
-        if (!slot.values_unsaved && iparm[parameter::check_input] == 1 && has_nan(slot.values))
-            *error = status::stopped;
+        if (!slot.values_unsaved && iparm[VOK_PDS_CHECK_INPUT] == 1 && has_nan(slot.values)) *error = status::stopped;
     }
     if (msglvl == 1) print_times(stages, start, result.factored_at, solver->operations);
 }

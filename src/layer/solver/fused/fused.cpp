@@ -31,7 +31,7 @@ public:
     TreeFactorization(Solver<T, I>& solver, const Tree<I>& tree, i64 threads, Array<I> done)
         : schedule_(solver.symbolic.schedule),
           job_{solver.factor(), solver.symbolic.links(), solver.symbolic.entry_maps(), solver.entries,
-               solver.pivot_threshold},
+               solver.small_pivots},
           tree_(tree),
           threads_(threads),
           done_(std::move(done)),
@@ -161,13 +161,14 @@ private:
             call_.values->swap(saved);
         }
         const Real<T> largest = load_slot(solver_, call_.number, std::move(*call_.values));
-        const Real<T> threshold = solver_.pivot_threshold =
-            call_.threshold.value_or(pivot_threshold(largest, solver_.iparm[parameter::small_pivots]));
+        const SmallPivots<Real<T>> small = solver_.small_pivots =
+            call_.small_pivots.value_or(small_pivots_of(largest, solver_.iparm[VOK_PDS_SMALL_PIVOTS]));
         FactorSlot<T, I>& slot = solver_.slot();
-        if (keeps && threshold != slot.threshold && solver_.kind().method != Method::cholesky)
-            drop_small_pivots(solver_.factor(), slot.counts_of, std::max(threshold, slot.threshold), kept);
+        if (keeps && small != slot.small_pivots && solver_.kind().method != Method::cholesky)
+            drop_small_pivots(solver_.factor(), slot.counts_of, std::max(small.threshold, slot.small_pivots.threshold),
+                              kept);
         drop_targets(symbolic_.links(), kept);
-        slot.threshold = threshold;
+        slot.small_pivots = small;
         slot.counts_of.resize(symbolic_.supernodes);
         return kept;
     }

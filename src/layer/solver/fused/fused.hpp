@@ -31,7 +31,7 @@ template <class T, class I> struct FusedCall {
     // list of changed rows, only the supernodes that they reach are factored again.
     Array<T>* values = nullptr;
     ChangedRows<I> changed = {};
-    std::optional<Real<T>> threshold = {};  // of pivots; none: as the solver's iparm says
+    std::optional<SmallPivots<Real<T>>> small_pivots = {};  // none: as the solver's iparm says
 
     i64 columns = 0;  // of b and x, which may be the same; 0: no solve
     const T* b = nullptr;

@@ -8,25 +8,39 @@
 
 namespace vok::solver {
 
-template <class T, class I> Solver<T, I>& solver_at(void* handle) { return *static_cast<Solver<T, I>*>(handle); }
+// The steps on a handle find their vectors in it. What the entry leaves behind `pt` has none.
+template <class T, class I, class HasVectors, class Step>
+i32 with_vectors(void* handle, const HasVectors& has_vectors, const Step& step)
+{
+    return on_handle<Solver<T, I>>(
+        handle, [&](Solver<T, I>& solver) { return has_vectors(solver) ? step(solver) : status::bad_argument; });
+}
 
 template <class T, class I> i32 permute_right_sides(void* handle)
 {
-    return HandleSteps<T, I>::permute_right_sides(solver_at<T, I>(handle));
+    const auto has_vectors = [](const Solver<T, I>& s) { return s.rank != 0 || (s.b_user && s.x_work); };
+    return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::permute_right_sides);
 }
 template <class T, class I> i32 permute_solutions(void* handle)
 {
-    return HandleSteps<T, I>::permute_solutions(solver_at<T, I>(handle));
+    const auto has_vectors = [](const Solver<T, I>& s) {
+        return s.rank != 0 || (s.x_work && (s.iparm[VOK_PDS_SOLUTION_OVER_B] ? s.b_user : s.x_user));
+    };
+    return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::permute_solutions);
 }
-template <class T, class I> i32 sweep_one(void* handle) { return HandleSteps<T, I>::sweep(solver_at<T, I>(handle), 1); }
-template <class T, class I> i32 sweep_all(void* handle)
+template <class T, class I> i32 sweep(void* handle, bool all)
 {
-    Solver<T, I>& solver = solver_at<T, I>(handle);
-    return HandleSteps<T, I>::sweep(solver, solver.nrhs);
+    const auto has_vectors = [](const Solver<T, I>& s) { return s.x_work != nullptr; };
+    return with_vectors<T, I>(handle, has_vectors, [&](Solver<T, I>& solver) {
+        return HandleSteps<T, I>::sweep(solver, all ? solver.nrhs : 1);
+    });
 }
+template <class T, class I> i32 sweep_one(void* handle) { return sweep<T, I>(handle, false); }
+template <class T, class I> i32 sweep_all(void* handle) { return sweep<T, I>(handle, true); }
 template <class T, class I> i32 refine_on_handle(void* handle)
 {
-    return HandleSteps<T, I>::refine(solver_at<T, I>(handle));
+    const auto has_vectors = [](const Solver<T, I>& s) { return s.b_user && s.x_user; };
+    return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::refine);
 }
 
 template <class T, class I>
@@ -35,7 +49,7 @@ void solve_stored_on_threads(i64 mnum, const I*, const I* iparm, const I*, const
 {
     const double start = vok_serv_dsecnd();
     Solver<T, I>* const solver = solver_behind<T, I>(pt);
-    const Operation operation = operation_of_parameter(iparm[parameter::transposition]);
+    const Operation operation = operation_of_parameter(iparm[VOK_PDS_TRANSPOSITION]);
     *error = solver ? solve_stored(*solver, mnum, operation, b, x) : status::bad_argument;
     if (msglvl == 1 && *error == status::ok)
         std::printf("\n Time spent in direct solver at solve step (solve) : %1.7f sec\n", vok_serv_dsecnd() - start);
@@ -55,10 +69,10 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
     if (!solver_behind<T, I>(pt)) return;
     Solver<T, I>& solver = *solver_behind<T, I>(pt);
     const i64 columns = columns_of_last_solve(solver);
-    const bool zero_based = iparm[parameter::zero_based] != 0;
+    const bool zero_based = iparm[VOK_PDS_ZERO_BASED] != 0;
     if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern)
         ia = pattern[0], ja = pattern[1];
-    const i64 transposition = iparm[parameter::transposition];
+    const i64 transposition = iparm[VOK_PDS_TRANSPOSITION];
     const Operation operation = operation_of_parameter(transposition == 1 || transposition == 2 ? transposition : 0);
     const i64 block = solver.symbolic.block, n = solver.symbolic.order() / block, base = ia[0] != 0;
     const SystemMatrix<T, I> matrix{solver.matrix_type, operation, n, block, ia, ja, a, base, !zero_based};
@@ -71,10 +85,10 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
                                           {.number = mnum, .columns = columns, .b = r, .x = c, .operation = operation})
                 .status;
         });
-        if (refined.steps > 0 || iparm[parameter::backward_error] < 0)
-            iparm[parameter::backward_error] =
+        if (refined.steps > 0 || iparm[VOK_PDS_BACKWARD_ERROR] < 0)
+            iparm[VOK_PDS_BACKWARD_ERROR] =
                 I(error_bits(refined.steps > 0 ? refined.error : refinement.fit(x, b).error));
-        iparm[parameter::steps_taken] = I(refined.steps);
+        iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
         if (msglvl == 1) refined.print(rule);
         return refined.status;
     });

@@ -8,10 +8,8 @@ namespace vok::solver {
 
 template <class I> Operation operation_of(const Handle<I>& handle)
 {
-    return operation_of_parameter(handle.iparm[parameter::transposition]);
+    return operation_of_parameter(handle.iparm[VOK_PDS_TRANSPOSITION]);
 }
-
-template <class I> bool solves_schur(const Handle<I>& handle) { return handle.iparm[parameter::schur] == 2; }
 
 template <class I> i64 first_marked_row(const Symbolic<I>& symbolic) { return symbolic.order() - symbolic.marked; }
 
@@ -21,20 +19,21 @@ template <class I> Plan plan_of(const Handle<I>& handle, i64 phase, i64 steps)
     const i64 supernodes = handle.symbolic.supernodes, marked = handle.symbolic.first_marked_supernode();
     const bool leading = phase == 331 || steps == step::forward || steps == step::backward;
     const Range range = phase == 332 ? Range{marked, supernodes} : Range{0, leading ? marked : supernodes};
-    const Plan plan = solves_schur(handle) ? Plan::around_schur(handle.kind(), operation_of(handle), steps, range)
-                                           : Plan::whole(handle.kind(), operation_of(handle), steps, supernodes);
-    return plan.partial(handle.iparm[parameter::partial], marked);
+    const Plan plan = handle.factors_schur() ? Plan::around_schur(handle.kind(), operation_of(handle), steps, range)
+                                             : Plan::whole(handle.kind(), operation_of(handle), steps, supernodes);
+    return plan.partial(handle.iparm[VOK_PDS_PARTIAL_SOLVE], marked);
 }
 
 template <class I> i64 steps_of(const Handle<I>& handle, i64 phase)
 {
-    return phase == 33 || (phase == 332 && solves_schur(handle)) ? step::all : phase - 330;
+    return phase == 33 || (phase == 332 && handle.factors_schur()) ? step::all : phase - 330;
 }
 
 template <class T, class I> Ends<T, I> unscaled_ends(const Handle<I>& handle)
 {
     const RowMap<T, I> permuted{handle.symbolic.perm.data()};
-    return Ends<T, I>{permuted, permuted}.partial(handle.iparm[parameter::partial], first_marked_row(handle.symbolic));
+    return Ends<T, I>{permuted, permuted}.partial(handle.iparm[VOK_PDS_PARTIAL_SOLVE],
+                                                  first_marked_row(handle.symbolic));
 }
 
 }  // namespace vok::solver

@@ -5,7 +5,7 @@
 #include "core/solver/partners.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
-#include "layer/solver/solve/refinement.hpp"
+#include "layer/solver/solve/judged_refinement.hpp"
 #include "layer/solver/solve/runners.hpp"
 
 namespace vok::solver {
@@ -44,7 +44,41 @@ template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
 
 template <class I> bool asks_for_refinement(const Handle<I>& handle)
 {
-    return handle.iparm[parameter::most_steps] || handle.iparm[parameter::backward_error] < 0;
+    return handle.iparm[VOK_PDS_MOST_STEPS] || handle.iparm[VOK_PDS_BACKWARD_ERROR] < 0;
+}
+
+template <class T, class I> class SystemOfSolver final : public JudgedSystem<T> {
+public:
+    SystemOfSolver(Solver<T, I>& solver, i64 columns)
+        : JudgedSystem<T>(solver.symbolic.order(), columns),
+          solver_(solver),
+          a_(matrix_of(solver)),
+          moduli_(a_),
+          sums_(solver.iparm[VOK_PDS_MOST_STEPS] < 0 ? this->n : 0)
+    {
+    }
+
+private:
+    void residual(const T* x, const T* b, T* r) override
+    {
+        a_.residual(this->columns, x, b, r, sums_.empty() ? nullptr : sums_.data());
+    }
+    void multiply_moduli(const Real<T>* x, Real<T>* y) override { moduli_.matrix.multiply(this->columns, x, y); }
+    void lower_costs(const Exponents& e, Exponents& least) override { a_.lower_costs(e, least); }
+    i32 correct(const T* r, T* c) override { return solve_whole(solver_, a_.operation, this->columns, r, c); }
+
+    Solver<T, I>& solver_;
+    const SystemMatrix<T, I> a_;
+    const Moduli<T, I> moduli_;
+    Array<Wide<T>> sums_;
+};
+
+template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)
+{
+    return status_of([&] {
+        SystemOfSolver<T, I> system(solver, columns);
+        return refine_and_judge<T, I>(solver, system, b, x);
+    });
 }
 
 }  // namespace
@@ -58,16 +92,18 @@ template <class T, class I> i32 solve_whole(Solver<T, I>& solver, Operation oper
 template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64 nrhs, T* b, T* x)
 {
     auto& iparm = solver.iparm;
-    const i64 partial = iparm[parameter::partial];
+    const i64 partial = iparm[VOK_PDS_PARTIAL_SOLVE];
     const i64 steps = steps_of(solver, phase);
+    const bool around_schur = solver.factors_schur();
     const bool refines = phase == 33 && partial == 0 && asks_for_refinement(solver);
-    const bool over_b = iparm[parameter::solution_over_b] != 0;
-    iparm[parameter::steps_taken] = 0;
+    const bool over_b = iparm[VOK_PDS_SOLUTION_OVER_B] != 0;
+    iparm[VOK_PDS_STEPS_TAKEN] = 0;
     solver.nrhs = nrhs;
 
     const Plan plan = plan_of(solver, phase, steps);
     const Ends<T, I> ends = ends_of(solver, plan)
-                                .of_step(steps, solver.kind().has_d() || solves_schur(solver))
+                                .of_step(phase == 33 ? step::all : phase - 330, solver.kind().has_d() || around_schur,
+                                         around_schur ? first_marked_row(solver.symbolic) : 0)
                                 .partial(partial, first_marked_row(solver.symbolic));
     const i32 solved = solve_with_factor(solver, plan, ends, nrhs, b, over_b && !refines ? b : x);
     return solved == status::ok && refines ? finish_solve(solver, nrhs, b, x) : solved;
@@ -76,10 +112,8 @@ template <class T, class I> i32 solve_phase(Solver<T, I>& solver, i64 phase, i64
 template <class T, class I> i32 finish_solve(Solver<T, I>& solver, i64 nrhs, T* b, T* x)
 {
     solver.nrhs = nrhs;
-    solver.b_user = b, solver.x_user = x, solver.x_work = nullptr;
-    const i32 refined = asks_for_refinement(solver) ? HandleSteps<T, I>::refine(solver) : status::ok;
-    solver.b_user = solver.x_user = nullptr;
-    if (refined == status::ok && solver.iparm[parameter::solution_over_b] != 0)
+    const i32 refined = asks_for_refinement(solver) ? refine_and_judge<T, I>(solver, nrhs, b, x) : status::ok;
+    if (has_solution(refined) && solver.iparm[VOK_PDS_SOLUTION_OVER_B] != 0)
         std::copy_n(x, solver.symbolic.order() * nrhs, b);
     return refined;
 }
@@ -104,7 +138,7 @@ template <class T, class I> i32 HandleSteps<T, I>::sweep(Solver<T, I>& solver, i
 template <class T, class I> i32 HandleSteps<T, I>::permute_solutions(Solver<T, I>& solver)
 {
     const i64 n = solver.symbolic.order();
-    T* const solution = solver.iparm[parameter::solution_over_b] ? solver.b_user : solver.x_user;
+    T* const solution = solver.iparm[VOK_PDS_SOLUTION_OVER_B] ? solver.b_user : solver.x_user;
     if (solver.rank == 0)
         scatter<T, I, T>(unscaled_ends<T>(solver).out, {0, n}, {solver.x_work, solver.nrhs, n},
                          {solution, solver.nrhs, n});
@@ -121,15 +155,15 @@ template <class T, class I> i32 HandleSteps<T, I>::refine(Solver<T, I>& solver)
         solver.memory.peak = std::max(solver.memory.peak, solver.memory.current + refinement.vector_bytes());
 
         // The corrections are whole on rank 0, whatever the layout of the caller's vectors.
-        iparm[parameter::layout] = 0;
+        iparm[VOK_PDS_LAYOUT] = 0;
         Refined refined = refinement.run(
             solver.x_user, solver.b_user,
             [&](T* r, T* c) { return solve_whole(solver, operation_of(solver), solver.nrhs, r, c); }, solver.rank == 0);
-        if (iparm[parameter::backward_error] < 0) {
+        if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) {
             if (refined.corrected_since) refined.error = refinement.fit(solver.x_user, solver.b_user).error;
-            iparm[parameter::backward_error] = I(error_bits(refined.error));
+            iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));
         }
-        iparm[parameter::steps_taken] = I(refined.steps);
+        iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
         if (solver.x_work) std::copy_n(solver.x_user, solver.symbolic.order() * solver.nrhs, solver.x_work);
         if (solver.message_level > 0) refined.print(rule);
         return refined.status;

@@ -35,7 +35,7 @@ template <class T, class I> i64 columns_of_last_solve(const Solver<T, I>& solver
 // With the factor of matrix `number`, from 1. A Schur complement that isn't factored leaves it incomplete.
 template <class T, class I> bool can_solve(const Solver<T, I>& solver, i64 number)
 {
-    return solver.has_factor(number) && solver.iparm[parameter::schur] != 1;
+    return solver.has_factor(number) && (solver.iparm[VOK_PDS_SCHUR] == 0 || solver.factors_schur());
 }
 
 // Phase 33, 331, 332 or 333 with the slot in use, as solver.iparm asks; writes the steps of the refinement and its

@@ -10,12 +10,6 @@
 
 namespace vok::solver {
 
-// How well a solution fits.
-struct Fit {
-    double residual = 0;  // its largest modulus
-    double error = 0;     // the backward error
-};
-
 // What a refinement is asked for, and when it has done enough. A step has to gain a tenth on one of the two measures.
 struct StopRule {
     enum class Against { previous_step, first_step };
@@ -27,7 +21,7 @@ struct StopRule {
 
     template <class I> static StopRule of(const I* iparm, Against against)
     {
-        const i64 steps = iparm[parameter::most_steps], digits = iparm[parameter::tolerance];
+        const i64 steps = iparm[VOK_PDS_MOST_STEPS], digits = iparm[VOK_PDS_TOLERANCE];
         return {steps < 0 ? -std::max(steps, -INT64_MAX) : steps, steps < 0,
                 digits ? std::pow(10.0f, -float(digits)) : 0.0f, against};
     }

@@ -27,21 +27,12 @@ double worst_of_slices(i64 count, FunctionRef<double(Slice)> body)
     return std::accumulate(worst.begin(), worst.end(), 0.0, worse<double>);
 }
 
-template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
-{
-    const i64 pieces = ceil_div(count, slice_values);
-    run_parallel(pieces, [&](i64 piece) {
-        const auto [first, size] = slice_even(count, pieces, piece);
-        for (i64 i = first; i < first + size; ++i) moduli[i] = std::abs(values[i]);
-    });
-}
-
 template <class T, class I> Form form_of(const SystemMatrix<T, I>& a)
 {
     using enum core::sparse::Kind;
-    return {.kind = a.type % 2              ? general
-                    : std::abs(a.type) == 4 ? hermitian
-                                            : symmetric,
+    return {.kind = !is_triangle_type(a.type)   ? general
+                    : is_hermitian_type(a.type) ? hermitian
+                                                : symmetric,
             .transpose = a.operation != Operation::plain,
             .conjugate = a.operation == Operation::conjugate_transpose};
 }
@@ -108,33 +99,87 @@ Real<T> SystemMatrix<T, I>::residual(i64 columns, const T* x, const T* b, T* r, 
     }));
 }
 
+template <class T, class I> void SystemMatrix<T, I>::lower_costs(const Exponents& e, Exponents& least) const
+{
+    const bool transposed = operation != Operation::plain, mirrored = is_triangle_type(type);
+    const auto take = [&](i64 i, i64 j, double cost) { least.lower(i, j, cost - (e.row[i] + e.column[j])); };
+    with_view(*this, [&](const auto& view) {
+        for (i64 row = 0; row < view.rows; ++row)
+            view.each(row, [&](i64 column, T value, int) {
+                const double cost = -std::log2(double(std::abs(value)));
+                if (!transposed || mirrored) take(row, column, cost);
+                if (transposed || mirrored) take(column, row, cost);
+            });
+    });
+}
+
+template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
+{
+    const i64 pieces = ceil_div(count, slice_values);
+    run_parallel(pieces, [&](i64 piece) {
+        const auto [first, size] = slice_even(count, pieces, piece);
+        for (i64 i = first; i < first + size; ++i) moduli[i] = std::abs(values[i]);
+    });
+}
+
+template <class T, class I>
+Moduli<T, I>::Moduli(const SystemMatrix<T, I>& a)
+    : values(a.value_count()), matrix{a.type,        a.operation, a.block_rows,       a.block, a.starts, a.indices,
+                                      values.data(), a.base,      a.blocks_by_columns}
+{
+    take_moduli(a.value_count(), a.values, values.data());
+}
+
+template <class T> Array<Fit> fit_columns(i64 n, i64 columns, const Real<T>* bound, const T* b, const T* r)
+{
+    const i64 parts = ceil_div(n, slice_values);
+    Array<Fit> partial(parts * columns), fits(columns);
+    run_parallel(std::ssize(partial), [&](i64 piece) {
+        const auto [first, size] = slice_even(n, parts, piece % parts);
+        const i64 start = piece / parts * n + first;
+        Real<T> residual = 0, error = 0;
+        for (i64 i = start; i < start + size; ++i) {
+            const Real<T> own = std::abs(r[i]), divisor = bound[i] + std::abs(b[i]);
+            residual = worse(residual, own);
+            if (divisor != 0 && own != 0) error = worse(error, own / divisor);
+        }
+        partial[piece] = {residual, error};
+    });
+    for (i64 piece = 0; piece < std::ssize(partial); ++piece) {
+        Fit& fit = fits[piece / parts];
+        fit = {worse(fit.residual, partial[piece].residual), worse(fit.error, partial[piece].error)};
+    }
+    return fits;
+}
+
 template <class T, class I>
 BackwardError<T, I>::BackwardError(const SystemMatrix<T, I>& a, i64 columns)
-    : columns_(columns),
-      moduli_(a.value_count()),
-      x_(a.order() * columns),
-      bound_(a.order() * columns),
-      a_{a.type, a.operation, a.block_rows, a.block, a.starts, a.indices, moduli_.data(), a.base, a.blocks_by_columns}
+    : columns_(columns), moduli_(a), x_(a.order() * columns), bound_(a.order() * columns)
 {
-    take_moduli(a.value_count(), a.values, moduli_.data());
 }
 
 template <class T, class I> Real<T> BackwardError<T, I>::operator()(const T* x, const T* b, const T* r)
 {
     take_moduli(std::ssize(x_), x, x_.data());
-    a_.multiply(columns_, x_.data(), bound_.data());
-    return Real<T>(worst_of_slices(std::ssize(x_), [&](Slice slice) {
-        Real<T> error = 0;
-        for (i64 i = slice.first; i < slice.first + slice.size; ++i)
-            if (const Real<T> divisor = bound_[i] + std::abs(b[i]); divisor != 0 && r[i] != T(0))
-                error = worse(error, std::abs(r[i]) / divisor);
-        return error;
-    }));
+    moduli_.matrix.multiply(columns_, x_.data(), bound_.data());
+    double error = 0;
+    for (const Fit& fit : fit_columns(moduli_.matrix.order(), columns_, bound_.data(), b, r))
+        error = worse(error, fit.error);
+    return Real<T>(error);
 }
 
 #define VOK_COMPILE(T, I)               \
     template struct SystemMatrix<T, I>; \
+    template struct Moduli<T, I>;       \
     template class BackwardError<T, I>;
 VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+
+#define VOK_INSTANCE(T)                                 \
+    template void take_moduli(i64, const T*, Real<T>*); \
+    template Array<Fit> fit_columns(i64, i64, const Real<T>*, const T*, const T*);
+VOK_INSTANCE(float)
+VOK_INSTANCE(double)
+VOK_INSTANCE(std::complex<float>)
+VOK_INSTANCE(std::complex<double>)
 
 }  // namespace vok::solver

@@ -81,7 +81,8 @@ template <class T, class I> i32 add(i32 operation, Handle<I>* a, T alpha, const 
     if (!handle) return VOK_SPARSE_NO_MEMORY;
     handle->memory_hint = a->memory_hint;
     handle->kernel_family = a->kernel_family;
-    if (const i32 status = prepare_operation(*a, operation)) return status;
+    std::unique_ptr<Handle<I>> clone;
+    if (const i32 status = prepare_operation(a, operation, clone)) return status;
 
     FormatRecord<I>& sum = *handle->matrix;
     const Operand<T, I> left = operand_of<T>(*a, operation), right = operand_of<T>(*b->matrix);

@@ -1,6 +1,5 @@
 // Products of sparse matrices with a dense result.
-#include "core/sparse/arithmetic/dense_result.hpp"
-
+#include "layer/sparse/arithmetic/gram.hpp"
 #include "layer/sparse/arithmetic/records.hpp"
 #include "layer/sparse/arithmetic/stages.hpp"
 #include "layer/sparse/dispatch.hpp"
@@ -14,9 +13,6 @@ using core::sparse::scale_rows, core::sparse::Strided;
 
 // Numbers of a dense matrix that are scaled in the time of one sparse term.
 constexpr i64 numbers_per_term = 4;
-
-// Fewer products than this aren't worth atomic additions.
-constexpr i64 least_shared_pairs = 2 * least_entries;
 
 template <class T> struct Dense {
     T* data;
@@ -74,12 +70,14 @@ template <class T> i32 csr_ng_n_spmmd(auto rows, auto... rest)
 }
 
 // Whether op(A) can be a factor, once the transpose that it needs has been made.
-template <class I> i32 prepare_factor(Handle<I>& a, i32 operation, uint32_t value_type)
+template <class I>
+i32 prepare_factor(Handle<I>*& a, i32 operation, uint32_t value_type, std::unique_ptr<Handle<I>>& clone)
 {
-    if (!a.matrix) return VOK_SPARSE_INTERNAL_ERROR;
-    if (!a.matrix->values || a.value_type != value_type) return VOK_SPARSE_NOT_SUPPORTED;
-    if (!has_arrays(*a.matrix, extent(*a.matrix, a.format).lines)) return VOK_SPARSE_NOT_INITIALISED;
-    return prepare_operation(a, operation) == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
+    if (!a->matrix) return VOK_SPARSE_INTERNAL_ERROR;
+    if (!a->matrix->values || a->value_type != value_type) return VOK_SPARSE_NOT_SUPPORTED;
+    if (!has_arrays(*a->matrix, extent(*a->matrix, a->format).lines)) return VOK_SPARSE_NOT_INITIALISED;
+    const i32 status = prepare_operation(a, operation, clone);
+    return status == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
 }
 
 constexpr bool is_plain(const Descr& descr)
@@ -97,8 +95,9 @@ i32 sp2md(i32 operation_a, Descr descr_a, Handle<I>* a, i32 operation_b, Descr d
     if (!is_plain(descr_a) || !is_plain(descr_b) || a->format != b->format || a->format == coo || a->format > bsr)
         return VOK_SPARSE_NOT_SUPPORTED;
     if (!b->matrix) return VOK_SPARSE_INTERNAL_ERROR;
-    if (const i32 status = prepare_factor(*a, operation_a, value_type_of<T>)) return status;
-    if (const i32 status = prepare_factor(*b, operation_b, value_type_of<T>)) return status;
+    std::unique_ptr<Handle<I>> clone_a, clone_b;
+    if (const i32 status = prepare_factor(a, operation_a, value_type_of<T>, clone_a)) return status;
+    if (const i32 status = prepare_factor(b, operation_b, value_type_of<T>, clone_b)) return status;
     if (!has_classic_blocks(*a) || !has_classic_blocks(*b)) return VOK_SPARSE_NOT_SUPPORTED;
     const FormatRecord<I>&left = record_of(*a, operation_a), &right = record_of(*b, operation_b);
     if (left.cols != right.rows) return VOK_SPARSE_INVALID_VALUE;
@@ -111,26 +110,19 @@ i32 sp2md(i32 operation_a, Descr descr_a, Handle<I>* a, i32 operation_b, Descr d
     return multiply_into(left.rows, right.cols, x, y, alpha, beta, {c, by_rows, ldc});
 }
 
-// The upper triangle of alpha A^H A + beta C, from the rows of A as they are. Any of them may add to any row of C.
-template <class T, class I> i32 add_up_rows(const FormatRecord<I>& record, T alpha, T beta, const Dense<T>& dense)
+// The upper triangle of alpha A^H A + beta C.
+template <class T, class I> i32 multiply_columns(const FormatRecord<I>& record, T alpha, T beta, const Dense<T>& dense)
 {
-    const i64 rows = record.rows, order = record.cols;
+    const i64 order = record.cols;
     if (!dense.holds(order, order)) return VOK_SPARSE_INVALID_VALUE;
-    const Operand<T, I> a = operand_of<T>(record);
     const Strided<T> c = dense.strided();
-    const i64 scaling_pieces = pieces_for_work(order * order / 2 / numbers_per_term);
-    run_parallel(scaling_pieces, [&](i64 piece) {
-        const auto [first, size] = slice_even(order, scaling_pieces, piece);
+    Gram<T, I> gram(alpha, operand_of<T>(record), record.rows, order);
+    const i64 pieces = pieces_for_work(order * order / 2 / numbers_per_term);
+    run_parallel(pieces, [&](i64 piece) {
+        const auto [first, size] = slice_even(order, pieces, piece);
         scale_rows(first, first + size, order, true, beta, c);
     });
-    i64 pairs = 0;
-    for (i64 row = 0; row < rows && pairs < least_shared_pairs; ++row) pairs += a[row].size * a[row].size / 2;
-    const i64 threads = pairs < least_shared_pairs ? 1 : vok_serv_get_max_threads();
-    const i64 pieces = threads == 1 ? 1 : 2 * threads;
-    run_parallel(pieces, [&](i64 piece) {
-        const auto [first, size] = slice_even(rows, pieces, piece);
-        add_pairs(alpha, a, first, first + size, pieces > 1, c);
-    });
+    gram.add_to(c);
     return VOK_SPARSE_SUCCESS;
 }
 
@@ -141,10 +133,11 @@ template <class T, class I> i32 syrkd(i32 operation, Handle<I>* a, T alpha, T be
     if (a->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     const bool by_transpose = operation == VOK_SPARSE_NON_TRANSPOSE;
     const i32 needed = by_transpose ? VOK_SPARSE_CONJUGATE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE;
-    if (const i32 status = prepare_factor(*a, needed, value_type_of<T>)) return status;
+    std::unique_ptr<Handle<I>> clone;
+    if (const i32 status = prepare_factor(a, needed, value_type_of<T>, clone)) return status;
     const FormatRecord<I>& record = *a->matrix;
     const Dense<T> dense{c, layout != VOK_SPARSE_COLUMN_MAJOR, ldc};
-    if (!by_transpose) return add_up_rows(record, alpha, beta, dense);
+    if (!by_transpose) return multiply_columns(record, alpha, beta, dense);
     const Operand<T, I> x = operand_of<T>(record), y = operand_of<T>(*a, needed);
     return multiply_into<T, I>({record.rows, record.rows, x, y, record.cols, true}, {x.blocks, y.blocks}, alpha, beta,
                                dense);
@@ -157,7 +150,8 @@ i32 syprd(i32 operation, Handle<I>* a, const T* b, i32 layout_b, I ldb, T alpha,
     if (!is_operation(operation) || ldb < 0 || ldc < 0) return VOK_SPARSE_INVALID_VALUE;
     if (layout_b != layout_c || a->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     if (operation == VOK_SPARSE_TRANSPOSE) operation = VOK_SPARSE_CONJUGATE_TRANSPOSE;
-    if (const i32 status = prepare_factor(*a, operation, value_type_of<T>)) return status;
+    std::unique_ptr<Handle<I>> clone;
+    if (const i32 status = prepare_factor(a, operation, value_type_of<T>, clone)) return status;
     const FormatRecord<I>& m = record_of(*a, operation);
     if (m.rows == 0) return VOK_SPARSE_SUCCESS;
     if (ldb < m.cols || ldc < m.rows) return VOK_SPARSE_INVALID_VALUE;

@@ -3,6 +3,7 @@
 
 #include "core/sparse/arithmetic/operands.hpp"
 #include "core/sparse/record_views.hpp"
+#include "core/sparse/relabel.hpp"
 #include "layer/sparse/exported.hpp"
 
 namespace vok::sparse {
@@ -20,10 +21,17 @@ template <class T, class I> Operand<T, I> operand_of(const FormatRecord<I>& reco
             {values_of<T>(record, conjugated), record.block_size, record.block_layout == column_major}};
 }
 
-// Has the handle keep the transpose that an operation needs.
-template <class I> i32 prepare_operation(Handle<I>& handle, i32 operation)
+// Has the handle ready for an operation. A transpose that nobody has prepared is made in a `clone`, which takes the
+// handle's place for this call: by the next one, the caller's values may be others.
+template <class I> i32 prepare_operation(Handle<I>*& handle, i32 operation, std::unique_ptr<Handle<I>>& clone)
 {
-    return operation == VOK_SPARSE_NON_TRANSPOSE ? VOK_SPARSE_SUCCESS : exported::transposeMatrix(&handle, operation);
+    if (operation == VOK_SPARSE_NON_TRANSPOSE) return VOK_SPARSE_SUCCESS;
+    if (!handle->transpose) {
+        clone = shallow_clone(*handle);
+        if (!clone) return VOK_SPARSE_NO_MEMORY;
+        handle = clone.get();
+    }
+    return exported::transposeMatrix(handle, operation);
 }
 
 // op(A), once it has been prepared.

@@ -12,6 +12,7 @@
 
 #include "common/array.hpp"
 #include "common/split.hpp"
+#include "layer/lapack/threaded.hpp"
 #include "layer/parallel/runner.hpp"
 
 namespace vok::sparse::eigen {
@@ -75,6 +76,26 @@ template <class T> void normalize(T* x, i64 n)
 {
     const T length = length_of(x, n);
     for (i64 i = 0; i < n && length > 0; ++i) x[i] /= length;
+}
+
+// Each column loses what it has of those before it. Reflectors give a full basis even where a column has nothing but
+// rounding errors.
+template <class T> void orthonormalize(T* columns, i64 n, i64 count)
+{
+    Array<T> tau(static_cast<size_t>(count));
+    T to_factor = 0, to_form = 0;
+    i64 unused = 0;
+    threaded::geqrf(n, count, columns, n, tau.data(), &to_factor, -1, &unused);
+    threaded::orgqr(n, count, count, columns, n, tau.data(), &to_form, -1, &unused);
+    Array<T> room(size_t(std::max(to_factor, to_form)));
+    threaded::geqrf(n, count, columns, n, tau.data(), room.data(), i64(room.size()), &unused);
+    threaded::orgqr(n, count, count, columns, n, tau.data(), room.data(), i64(room.size()), &unused);
+}
+
+template <class T> void reverse_columns(T* columns, i64 n, i64 count)
+{
+    for (i64 i = 0; i < count / 2; ++i)
+        std::swap_ranges(columns + i * n, columns + (i + 1) * n, columns + (count - 1 - i) * n);
 }
 
 // Turns a block of rows of `width` numbers into its first `count` columns, one behind the other.

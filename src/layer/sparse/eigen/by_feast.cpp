@@ -17,13 +17,29 @@ public:
         : op_(op),
           width_(call.m0),
           series_(mapping_of(spectrum), call.emin, call.emax, terms),
-          recurrence_(op, mapping_of(spectrum), width_)
+          recurrence_(op, mapping_of(spectrum), width_),
+          met_{spectrum}
     {
     }
 
     void multiply_a(const T* x, T* y) { op_.apply(x, y, width_); }
     void multiply_b(const T* x, T* y) const { std::copy_n(x, op_.order() * width_, y); }
-    double value(double eigenvalue) const { return series_(eigenvalue); }
+    double value(double eigenvalue)
+    {
+        met_.low = std::min(met_.low, T(eigenvalue));
+        met_.high = std::max(met_.high, T(eigenvalue));
+        return series_(eigenvalue);
+    }
+
+    // Beyond its interval a polynomial explodes, and so brings up what the bounds of the spectrum have missed. True if
+    // there was such a value; the spectrum then includes it.
+    bool extend(Interval<T>& spectrum) const
+    {
+        const Mapping mapping = mapping_of(spectrum);
+        if (std::abs(mapping(met_.low)) <= 1 && std::abs(mapping(met_.high)) <= 1) return false;
+        spectrum = {std::min(spectrum.low, met_.low), std::max(spectrum.high, met_.high)};
+        return true;
+    }
 
     void apply(const T* x, T* y)
     {
@@ -49,6 +65,7 @@ private:
     const i64 width_;
     const core::sparse::IndicatorSeries series_;
     Chebyshev<T> recurrence_;
+    Interval<T> met_;  // where the Ritz values lie
 };
 
 std::array<i64, VOK_FEAST_PARAMETERS> parameters_for(const Request& request, Kind kind)
@@ -62,9 +79,9 @@ std::array<i64, VOK_FEAST_PARAMETERS> parameters_for(const Request& request, Kin
     return fpm;
 }
 
-// All pairs in the interval, by run(call) with a block of m0 vectors or more.
+// All pairs in the interval, by run(call) with a block of m0 vectors or more. Residuals are divided by the scale.
 template <class T, class Run>
-Pairs<T> pairs_in(Interval<T> interval, const Operator<T>& op, const Request& request, i64 m0, const Run& run)
+Pairs<T> pairs_in(Interval<T> interval, T scale, const Operator<T>& op, const Request& request, i64 m0, const Run& run)
 {
     const i64 n = op.order();
     auto fpm = parameters_for(request, op.kind);
@@ -74,8 +91,21 @@ Pairs<T> pairs_in(Interval<T> interval, const Operator<T>& op, const Request& re
     for (m0 = std::min(m0, n);; m0 = std::min(2 * m0, n)) {
         pairs = {};  // the old block goes before the new one comes
         pairs = {Array<T>(size_t(m0)), Array<T>(size_t(m0)), Array<T>(size_t(n * m0))};
-        run(FeastCall<T>{n, fpm.data(), &epsout, &loop, interval.low, interval.high, m0, pairs.values.data(),
-                         pairs.vectors.data(), &found, pairs.residuals.data(), &info});
+        const FeastCall<T> call{n,
+                                fpm.data(),
+                                &epsout,
+                                &loop,
+                                interval.low,
+                                interval.high,
+                                m0,
+                                pairs.values.data(),
+                                pairs.vectors.data(),
+                                &found,
+                                pairs.residuals.data(),
+                                &info,
+                                fpm[VOK_FEAST_ABSOLUTE] ? 1 : scale};
+        require(call.is_valid());
+        run(call);
         if (info != VOK_FEAST_TOO_FEW_VECTORS || m0 == n) break;
     }
     require(info != VOK_FEAST_NO_MEMORY, VOK_SPARSE_NO_MEMORY);
@@ -104,47 +134,57 @@ template <class T, class Solve> Pairs<T> widen_until_found(IntervalSearch<T>& se
 
 template <class T> Pairs<T> with_contour(Operator<T>& op, const Request& request)
 {
-    const Triangle<T> a = op.a.triangle();
-    IntervalSearch<T> search(op, request.largest, request.count);
-    const auto run = [&](const FeastCall<T>& c) {
-        if (!op.is_pencil())
-            return feast::scsrev('U', c.n, a.a.data(), a.ia.data(), a.ja.data(), c.fpm, c.epsout, c.loop, c.emin,
-                                 c.emax, c.m0, c.e, c.x, c.m, c.res, c.info);
-        const Triangle<T>& b = op.b_factor->triangle();
-        feast::scsrgv('U', c.n, a.a.data(), a.ia.data(), a.ja.data(), b.a.data(), b.ia.data(), b.ja.data(), c.fpm,
-                      c.epsout, c.loop, c.emin, c.emax, c.m0, c.e, c.x, c.m, c.res, c.info);
+    const auto upper_of = [](const Triangle<T>& t) {
+        return matrix_of(t.order(), t.a.data(), t.ia.data(), t.ja.data(), VOK_SPARSE_UPPER);
     };
+    const Triangle<T> triangle = op.a.triangle();
+    const auto a = upper_of(triangle), b = op.is_pencil() ? upper_of(op.b_factor->triangle()) : nullptr;
+    IntervalSearch<T> search(op, request.largest, request.count);
     return widen_until_found(search, request.count, [&](Interval<T> interval) {
         const i64 count = search.count();
         if (count == 0) vok_serv_print(0, empty_interval_message, 0);
         require(count > 0);
-        return pairs_in(interval, op, request, count + count / (op.is_pencil() ? 2 : 4), run);
+        return pairs_in(interval, search.scale(), op, request, count + count / (op.is_pencil() ? 2 : 4),
+                        [&](const FeastCall<T>& call) { solve_by_contour(call, *a, b.get()); });
     });
 }
 
 // Residuals are measured against the interval, and the smallest squares are tiny beside the errors of a product.
 template <class T> void ask_no_more_than_rounding_leaves(const FeastCall<T>& call, T norm)
 {
-    const double scale = call.fpm[VOK_FEAST_ABSOLUTE] ? 1 : std::max(std::abs(call.emin), std::abs(call.emax));
-    const i64 digits = i64(std::floor(-std::log10(attainable_residual * epsilon<T> * norm / scale)));
+    const i64 digits = i64(std::floor(-std::log10(attainable_residual * epsilon<T> * norm / call.scale)));
     for (const int place : {VOK_FEAST_DIGITS, VOK_FEAST_SINGLE_DIGITS})
         call.fpm[place] = std::min(call.fpm[place], digits);
 }
 
 template <class T> Pairs<T> with_polynomial(Operator<T>& op, const Request& request)
 {
-    Operator<T> smaller(smaller_gram(op.a), op.a);
+    Operator<T> smaller(smaller_gram(op.a), op.a, op.scale);
     IntervalSearch<T> search(smaller, request.largest, request.count);
     // The larger Gram operator has zeros besides.
     Interval<T> spectrum = search.enclosure();
     if (op.order() > smaller.order()) spectrum.low = std::min(spectrum.low, T(0));
     const auto run = [&](const FeastCall<T>& call) {
         if (!request.digits_given) ask_no_more_than_rounding_leaves(call, spectrum.high);
-        PolynomialFilter<T> filter(op, call, spectrum, request.filter_terms);
-        answer_requests(call, filter);
+        for (bool goes_on = true; goes_on;) {
+            PolynomialFilter<T> filter(op, call, spectrum, request.filter_terms);
+            answer_requests(call, filter);
+            goes_on = filter.extend(spectrum);
+            // It overflowed on a value far below the spectrum's estimate; but no square is below 0.
+            if (*call.info == VOK_FEAST_NOT_DEFINITE && spectrum.low > 0) {
+                spectrum.low = 0;
+                goes_on = true;
+            }
+        }
     };
     Pairs<T> pairs = widen_until_found(search, request.count, [&](Interval<T> interval) {
-        return pairs_in(interval, op, request, request.count + request.count / 2, run);
+        if (interval.high <= 0) return Pairs<T>{};  // no square is below 0
+        // The bounds of the spectrum are estimates, so the wanted end stays open.
+        if (request.largest)
+            interval.high += spectrum.high - spectrum.low;
+        else
+            interval.low = std::min(interval.low, -interval.high);
+        return pairs_in(interval, search.scale(), op, request, request.count + request.count / 2, run);
     });
     pairs.norm = spectrum.high;
     return pairs;

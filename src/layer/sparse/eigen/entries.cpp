@@ -16,7 +16,7 @@ template <class T> constexpr i64 usual_digits = std::is_same_v<T, float> ? 5 : 1
 
 // Rounding leaves squares this far below 0, as a share of the largest or of 1.
 constexpr double most_negative_square = 0.001;
-// Squares below so many epsilons of the largest are zeros.
+// Residuals of null vectors, in epsilons of the norm.
 constexpr double noise = 100;
 
 // Whether the letter is the first of the two; it must be one of them.
@@ -97,40 +97,80 @@ template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
     return request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
 }
 
-// Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. A singular
-// value 0 has no image; its vectors are any that the larger Gram operator takes to 0.
-template <class T> void change_side(Pairs<T>& pairs, const Matrix<T>& a, Kind side, Request request)
+// |A^T u - value v| for the unit vector u, the image of the singular vector v: whatever rounding gave u of other
+// singular vectors comes back beside v.
+template <class T> T defect_of(const Array<T>& u, const Array<T>& v, T value, const Matrix<T>& a, i32 operation)
 {
+    Array<T> back(v.size());
+    a.multiply(operation == VOK_SPARSE_TRANSPOSE ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE, u.data(),
+               back.data());
+    for (size_t i = 0; i < v.size(); ++i) back[i] -= value * v[i];
+    return length_of(back.data(), i64(back.size()));
+}
+
+// Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. Where only noise
+// is left of an image, the singular value is 0 to rounding, and any vector will do that the larger Gram operator takes
+// to 0.
+template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Request request)
+{
+    const Matrix<T>& a = op.a;
     const i64 count = i64(pairs.values.size()), shorter = std::min(a.rows, a.cols), longer = std::max(a.rows, a.cols);
-    const i32 operation = side == Kind::left_gram ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE;
-    Array<T> images(size_t(longer * count));
-    for (i64 i = 0; i < count; ++i) {
-        a.multiply(operation, pairs.vectors.data() + i * shorter, images.data() + i * longer);
-        normalize(images.data() + i * longer, longer);
-    }
+    const i32 operation = op.kind == Kind::left_gram ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE;
+    // The largest value comes first, because it has the most accurate image.
+    Array<T> images(size_t(longer * count)), image(static_cast<size_t>(longer)), vector(static_cast<size_t>(shorter));
+    Array<T*> lost;
     const double zero = noise * epsilon<T> * pairs.norm;
-    request.count = std::ranges::count_if(pairs.values, [&](T square) { return square <= zero; });
-    if (request.count > 0 && request.limit > 0) {
+    const T attainable = std::sqrt(T(zero)) / op.scale;  // by a vector that the larger Gram operator takes to 0
+    for (i64 i = 0; i < count; ++i) {
+        std::copy_n(pairs.vectors.data() + i * shorter, shorter, vector.data());
+        a.multiply(operation, vector.data(), image.data());
+        const T value = length_of(image.data(), longer);
+        normalize(image.data(), longer);
+        T* const place = images.data() + (count - 1 - i) * longer;
+        std::ranges::copy(image, place);
+        if (!(value > 0 && defect_of(image, vector, value, a, operation) <= attainable)) lost.push_back(place);
+    }
+    if (!lost.empty() && request.limit > 0) {
+        request.count = i64(lost.size());
         request.by_krylov = request.absolute = true;
         request.true_residuals = false;
         request.basis = 0;
         request.limit = usual_restarts;
         request.digits = zero > 0 ? i64(std::ceil(1 - std::log10(zero))) : 0;
-        std::ranges::copy(solve(Operator<T>(side, a), request).vectors, images.begin());
+        const Pairs<T> null = solve(op, request);
+        for (size_t i = 0; i < lost.size(); ++i) std::copy_n(null.vectors.data() + i64(i) * longer, longer, lost[i]);
     }
+    orthonormalize(images.data(), longer, count);
+    reverse_columns(images.data(), longer, count);
     pairs.vectors = std::move(images);
+}
+
+// For most matrices 1.
+template <class T> T gram_scale(const Matrix<T>& a)
+{
+    constexpr int safe = std::numeric_limits<T>::max_exponent / 4;
+    Array<T> x(static_cast<size_t>(a.cols)), image(static_cast<size_t>(a.rows));
+    Random::uniform().fill(x.data(), a.cols);
+    normalize(x.data(), a.cols);
+    a.multiply(VOK_SPARSE_NON_TRANSPOSE, x.data(), image.data());
+    const T length = length_of(image.data(), a.rows);
+    if (!(length > 0 && std::isfinite(length)) || std::abs(std::ilogb(length)) < safe) return 1;
+    return std::ldexp(T(1), std::min(-std::ilogb(length), std::numeric_limits<T>::max_exponent - 1));
 }
 
 template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const Request& request)
 {
     // The smallest eigenvalues of the larger Gram operator are zeros that are no singular values.
     const Kind solved = request.largest || a.rows == a.cols ? side : smaller_gram(a);
-    Pairs<T> pairs = solve(Operator<T>(solved, a), request);
-    if (solved != side && request.vectors) change_side(pairs, a, side, request);
+    const T scale = gram_scale(a);
+    Pairs<T> pairs = solve(Operator<T>(solved, a, scale), request);
+    if (solved != side && request.vectors) change_side(pairs, Operator<T>(side, a, scale), request);
     for (T& value : pairs.values) {
         require(value >= -most_negative_square * std::max(pairs.norm, T(1)));
-        value = std::sqrt(std::max(value, T(0)));
+        value = std::sqrt(std::max(value, T(0))) / scale;
     }
+    for (T& residual : pairs.residuals)
+        if (request.absolute) residual = residual / scale / scale;
     return pairs;
 }
 
@@ -143,6 +183,31 @@ template <class T, class I> void ev(const char* which, I* pm, Handle<I>* a, Desc
     call.deliver(request, solve(Operator<T>(Kind::matrix, *matrix), request));
 }
 
+// Unknowns in different units make B^-1 A far from symmetric in the Euclidean product, where its small eigenvalues
+// drown. These powers of 2 bring the diagonal of B near 1.
+template <class T> Array<int> balancing_powers(const Triangle<T>& b)
+{
+    Array<int> powers(size_t(b.order()), 0);
+    for (size_t i = 0; i < powers.size(); ++i) {
+        T diagonal = 0;
+        for (i64 p = b.ia[i] - 1; p < b.ia[i + 1] - 1; ++p)
+            if (b.ja[size_t(p)] == i64(i) + 1) diagonal += b.a[size_t(p)];
+        if (diagonal > 0 && std::isfinite(diagonal)) powers[i] = -std::ilogb(diagonal) / 2;
+    }
+    return powers;
+}
+
+// Turns the vectors of the scaled pencil into those of the caller's.
+template <class T> void scale_back(Pairs<T>& pairs, const Array<int>& powers, bool to_length_1)
+{
+    const i64 n = i64(powers.size());
+    for (i64 i = 0; i < i64(pairs.vectors.size()) / n; ++i) {
+        T* const x = pairs.vectors.data() + i * n;
+        for (i64 j = 0; j < n; ++j) x[j] = std::ldexp(x[j], powers[size_t(j)]);
+        if (to_length_1) normalize(x, n);
+    }
+}
+
 template <class T, class I>
 void gv(const char* which, I* pm, Handle<I>* a, Descr descr_a, Handle<I>* b, Descr descr_b, I k0, I* k, T* e, T* x,
         T* res)
@@ -151,8 +216,13 @@ void gv(const char* which, I* pm, Handle<I>* a, Descr descr_a, Handle<I>* b, Des
     check_operands<T>(a, descr_a, b, descr_b, true);
     const auto left = matrix_of<T>(a, descr_a), right = matrix_of<T>(b, descr_b);
     const Request request = call.request_for(*left);
-    Factors<T> factor(right->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
-    call.deliver(request, solve(Operator<T>(Kind::pencil, *left, right.get(), &factor), request));
+    const Array<int> powers = balancing_powers(right->triangle());
+    const auto a_scaled = left->scaled(powers), b_scaled = right->scaled(powers);
+    Factors<T> factor(b_scaled->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
+    require(!factor.is_singular(), VOK_SPARSE_NOT_SUPPORTED);
+    Pairs<T> pairs = solve(Operator<T>(Kind::pencil, *a_scaled, b_scaled.get(), &factor), request);
+    scale_back(pairs, powers, request.by_krylov);
+    call.deliver(request, pairs);
 }
 
 template <class T, class I>

@@ -1,7 +1,6 @@
 // Subspace iteration with a filter: filter the block, make it orthonormal, take the Ritz pairs, and again. Each call
 // takes up the answer to the request before and makes the next one; all its state is in the caller's arrays.
 #include "layer/blas/threaded.hpp"
-#include "layer/lapack/threaded.hpp"
 #include "layer/sparse/eigen/feast.hpp"
 
 namespace vok::sparse::eigen {
@@ -17,7 +16,7 @@ constexpr double fading_share = 0.5;
 template <class T> class Iteration : FeastCall<T> {
     using Call = FeastCall<T>;
     using Call::n, Call::fpm, Call::epsout, Call::loop, Call::emin, Call::emax, Call::m0, Call::e, Call::x, Call::m,
-        Call::res, Call::info;
+        Call::res, Call::info, Call::scale;
 
 public:
     Iteration(const Call& call, T* work, T* workc, T* aq, T* sq, const T* filter)
@@ -103,20 +102,11 @@ private:
         return *loop > fpm[VOK_FEAST_LOOPS] ? finish(found, VOK_FEAST_NOT_CONVERGED) : i64(VOK_FEAST_EVALUATE_FILTER);
     }
 
-    // Reflectors give a full basis even where the filter has left only rounding errors.
     void orthonormalize()
     {
-        T* const q = images_;
-        rows_to_columns(x, n, m0, m0, q);
-        Array<T> tau(static_cast<size_t>(m0));
-        T to_factor = 0, to_form = 0;
-        i64 unused = 0;
-        threaded::geqrf(n, m0, q, n, tau.data(), &to_factor, -1, &unused);
-        threaded::orgqr(n, m0, m0, q, n, tau.data(), &to_form, -1, &unused);
-        Array<T> room(size_t(std::max(to_factor, to_form)));
-        threaded::geqrf(n, m0, q, n, tau.data(), room.data(), i64(room.size()), &unused);
-        threaded::orgqr(n, m0, m0, q, n, tau.data(), room.data(), i64(room.size()), &unused);
-        columns_to_rows(q, n, m0, x);
+        rows_to_columns(x, n, m0, m0, images_);
+        eigen::orthonormalize(images_, n, m0);
+        columns_to_rows(images_, n, m0, x);
     }
 
     void project(T* reduced) const { threaded::gemm('N', 'T', m0, m0, n, T(1), x, m0, work_, m0, T(0), reduced, m0); }
@@ -135,7 +125,6 @@ private:
             for (i64 row = rows.first; row < rows.first + rows.size; ++row)
                 for (i64 j = 0; j < m0; ++j) work_[row * m0 + j] -= e[j] * weighted_[row * m0 + j];
         });
-        const T scale = fpm[VOK_FEAST_ABSOLUTE] ? 1 : std::max(std::abs(emin), std::abs(emax));
         const Array<T> defects = lengths(work_), weights = lengths(weighted_);
         for (size_t j = 0; j < defects.size(); ++j) res[j] = defects[j] / weights[j] / scale;
     }

@@ -1,5 +1,6 @@
 // A short Krylov run bounds the spectrum. Random vectors give the moments of a series that estimates how many
-// eigenvalues lie beyond any point, and the inertia of a shifted matrix tells whether the estimate was good enough.
+// eigenvalues lie beyond any point. From there on the inertia of shifted matrices gives exact counts, which move the
+// ends of the interval to where the filter can tell its values from the others.
 #include "layer/sparse/eigen/interval.hpp"
 
 #include <vok/transforms.h>
@@ -17,21 +18,23 @@ constexpr int most_enclosures = 10;
 struct Plan {
     double margin;   // of the enclosure, on each side
     i64 spare_part;  // of the wanted count, to aim beyond it
-    i64 probes, first_terms, most_terms;
+    i64 probes, terms;
 };
 
 template <class T> Plan plan_for(const Operator<T>& op)
 {
-    return op.is_gram()     ? Plan{0.0005, 10, 50, 512, 512}
-           : op.is_pencil() ? Plan{0.025, 10, 100, 128, 512}
-                            : Plan{0.05, 3, 100, 1024, 8192};
+    return op.is_gram()     ? Plan{0.0005, 10, 50, 768}
+           : op.is_pencil() ? Plan{0.025, 10, 100, 128}
+                            : Plan{0.05, 3, 100, 1024};
 }
 
-bool is_near(i64 count, i64 target, bool pencil)
-{
-    return pencil ? count >= target && count - target < std::max<i64>(target / 2, 1)
-                  : std::abs(count - target) <= target / 3;
-}
+// So many vectors more cost less than a factorization.
+constexpr i64 cheap_surplus = 10;
+// Values that are closer together than this share of the interval pass the filter together.
+constexpr double least_gap = 0.01;
+constexpr double outer_margin = 0.1;
+
+bool is_crowded(i64 count, i64 wanted) { return count > wanted + wanted / 2 + cheap_surplus; }
 
 // The extreme Ritz values. A Gram operator gets no second opinion by inertia, and a polynomial explodes outside its
 // interval: so the symmetric ones are moved outwards by their residuals.
@@ -71,31 +74,62 @@ void transform(Array<std::complex<double>>& values, bool forward)
 
 template <class T>
 IntervalSearch<T>::IntervalSearch(Operator<T>& op, bool largest, i64 wanted)
-    : op_(op), largest_(largest), target_(std::min(wanted + wanted / plan_for(op).spare_part, op.order()))
+    : op_(op),
+      largest_(largest),
+      wanted_(wanted),
+      target_(std::min(wanted + wanted / plan_for(op).spare_part, op.order()))
 {
     enclose();
-    const Plan plan = plan_for(op);
-    for (i64 terms = plan.first_terms; terms <= plan.most_terms; terms *= 2) {
-        extend_series(terms);
-        place_inner_end();
-        if (is_near(count_, target_, op.is_pencil())) break;
-    }
-    recurrence_.reset();
-    probes_ = Array<T>();
-    while (!op.is_gram() && count_ < wanted && widen()) continue;
-}
-
-template <class T> Interval<T> IntervalSearch<T>::interval() const
-{
-    return largest_ ? Interval<T>{inner_end_, enclosure_.high} : Interval<T>{enclosure_.low, inner_end_};
+    outer_end_ = wanted_end();
+    estimate_counts();
+    place_inner_end();
+    if (!op.is_gram()) adjust_by_counts();
 }
 
 template <class T> bool IntervalSearch<T>::widen()
 {
     if (target_ == op_.order()) return false;
     target_ = std::min(target_ + target_ / 2 + 1, op_.order());
-    place_inner_end();
+    if (op_.is_gram()) {
+        place_inner_end();
+    } else {
+        wanted_ = target_ = std::min(std::max(target_, count_ + 1), op_.order());
+        adjust_by_counts();
+    }
     return true;
+}
+
+template <class T> void IntervalSearch<T>::adjust_by_counts()
+{
+    const T finest = std::sqrt(epsilon<T>) * std::max(std::abs(enclosure_.low), std::abs(enclosure_.high));
+    const auto width = [&] { return std::abs(inner_end_ - outer_end_); };
+    T few = outer_end_;  // the innermost point that is known to leave too few values
+    T distance = std::max(std::abs(inner_end_ - wanted_end()), finest);
+    while (count_ < wanted_ && distance < 2 * (enclosure_.high - enclosure_.low)) {
+        few = inner_end_;
+        if (count_ == 0) outer_end_ = few;
+        distance *= 2;
+        inner_end_ = wanted_end() + (largest_ ? -distance : distance);
+        count_ = beyond(inner_end_);
+    }
+    while (is_crowded(count_, wanted_) && std::abs(inner_end_ - few) > std::max(finest, T(least_gap) * width())) {
+        const T middle = (few + inner_end_) / 2;
+        const i64 count = beyond(middle);
+        if (count >= wanted_) {
+            inner_end_ = middle;
+            count_ = count;
+        } else {
+            few = middle;
+            if (count == 0) outer_end_ = middle;
+        }
+    }
+    while (width() > finest) {
+        const T middle = (outer_end_ + inner_end_) / 2;
+        if (beyond(middle) > 0) break;
+        outer_end_ = middle;
+    }
+    // A value may lie just inside.
+    outer_end_ += T(outer_margin) * (outer_end_ - inner_end_);
 }
 
 template <class T> void IntervalSearch<T>::enclose()
@@ -113,23 +147,22 @@ template <class T> void IntervalSearch<T>::enclose()
     }
 }
 
-template <class T> void IntervalSearch<T>::extend_series(i64 terms)
+template <class T> void IntervalSearch<T>::estimate_counts()
 {
-    const i64 probes = plan_for(op_).probes;
+    const Plan plan = plan_for(op_);
+    const i64 size = op_.order() * plan.probes;
+    Array<T> probes(static_cast<size_t>(size));
+    Random::normal().fill(probes.data(), size);
     const auto overlap = [&](Slice places, const T* term) {
-        return core::dot(places.size, probes_.data() + places.first, 1, term, 1) / double(probes);
+        return core::dot(places.size, probes.data() + places.first, 1, term, 1) / double(plan.probes);
     };
-    if (moments_.empty()) {
-        const i64 size = op_.order() * probes;
-        probes_.resize(size_t(size));
-        Random::normal().fill(probes_.data(), size);
-        recurrence_.emplace(op_, mapping_, probes).start(probes_.data());
-        moments_.push_back(Strips(size, 1).reduce([&](Slice s) { return overlap(s, probes_.data() + s.first); }));
-    }
-    while (i64(moments_.size()) < terms) moments_.push_back(recurrence_->advance(overlap));
+    Chebyshev<T> recurrence(op_, mapping_, plan.probes);
+    recurrence.start(probes.data());
+    Array<double> moments{Strips(size, 1).reduce([&](Slice s) { return overlap(s, probes.data() + s.first); })};
+    while (i64(moments.size()) < plan.terms) moments.push_back(recurrence.advance(overlap));
 
-    series_.emplace(mapping_, largest_, moments_);
-    table_.assign(4 * moments_.size(), 0.0);
+    series_.emplace(mapping_, largest_, moments);
+    table_.assign(4 * moments.size(), 0.0);
     std::ranges::copy(series_->coefficients(), table_.begin());
     transform(table_, largest_);
 }
@@ -137,7 +170,7 @@ template <class T> void IntervalSearch<T>::extend_series(i64 terms)
 template <class T> void IntervalSearch<T>::place_inner_end()
 {
     // The series swings about the count: the last cell that begins below the target is the safe one.
-    i64 cell = i64(moments_.size()) - 1;
+    i64 cell = i64(table_.size()) / 4 - 1;
     while (cell > 0 && !(table_[size_t(cell)].real() < double(target_))) --cell;
     const T far_end = largest_ ? enclosure_.low : enclosure_.high;
     inner_end_ = target_ == op_.order() ? far_end : T(series_->locate(cell, target_));

@@ -18,7 +18,9 @@ public:
 
     // Holds all eigenvalues.
     Interval<T> enclosure() const { return enclosure_; }
-    Interval<T> interval() const;
+    Interval<T> interval() const { return ordered(outer_end_); }
+    // What residuals are measured by.
+    T scale() const { return std::max(std::abs(wanted_end()), std::abs(inner_end_)); }
     // The eigenvalues in the interval. Those of a Gram operator aren't counted.
     i64 count() const { return count_; }
 
@@ -27,21 +29,24 @@ public:
 
 private:
     void enclose();
-    void extend_series(i64 terms);
+    void estimate_counts();
     void place_inner_end();
+    void adjust_by_counts();
     i64 beyond(T point) const;
+
+    T wanted_end() const { return largest_ ? enclosure_.high : enclosure_.low; }
+    Interval<T> ordered(T outer) const
+    {
+        return largest_ ? Interval<T>{inner_end_, outer} : Interval<T>{outer, inner_end_};
+    }
 
     Operator<T>& op_;
     const bool largest_;
-    i64 target_, count_ = 0;
+    i64 wanted_, target_, count_ = 0;
     Interval<T> enclosure_{};
     Mapping mapping_{};
-    T inner_end_ = 0;
+    T outer_end_ = 0, inner_end_ = 0;
 
-    // Moments go on from where they stopped.
-    Array<T> probes_;
-    std::optional<Chebyshev<T>> recurrence_;
-    Array<double> moments_;
     std::optional<core::sparse::CountSeries> series_;
     Array<std::complex<double>> table_;
 };

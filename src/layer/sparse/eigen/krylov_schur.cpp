@@ -235,9 +235,7 @@ private:
     void reverse_pairs()
     {
         std::ranges::reverse(pairs_.values);
-        T* const x = pairs_.vectors.data();
-        for (i64 i = 0; request_.vectors && i < k_ / 2; ++i)
-            std::swap_ranges(x + i * n_, x + (i + 1) * n_, x + (k_ - 1 - i) * n_);
+        if (request_.vectors) reverse_columns(pairs_.vectors.data(), n_, k_);
     }
 
     Operator<T>& op_;

@@ -1,9 +1,10 @@
 #include "layer/sparse/eigen/matrix.hpp"
 
+#include <cmath>
 #include <numeric>
 
 #include "common/instances.hpp"
-#include "core/sparse/handle.hpp"
+#include "core/sparse/relabel.hpp"
 #include "layer/sparse/arithmetic/exported.hpp"
 
 namespace vok::sparse::eigen {
@@ -121,6 +122,20 @@ public:
         return triangle_of_sum(-shift, Identity<T, I>(*handle_).handle.get());
     }
 
+    std::unique_ptr<Matrix<T>> scaled(const Array<int>& powers) const override
+    {
+        Owned<I> copy = made_by<I>(
+            [&](Handle<I>** made) { return exported::convert_csr(handle_, VOK_SPARSE_NON_TRANSPOSE, made); });
+        const FormatRecord<I>& rows = *copy->matrix;
+        T* const values = static_cast<T*>(rows.values);
+        for (i64 i = 0; i < rows.rows; ++i)
+            for (i64 p = rows.rows_start[i] - rows.index_base; p < rows.rows_end[i] - rows.index_base; ++p)
+                values[p] =
+                    std::ldexp(values[p], powers[size_t(i)] + powers[size_t(rows.col_indx[p] - rows.index_base)]);
+        Handle<I>* const handle = copy.get();
+        return std::make_unique<HandleMatrix>(handle, descr_, std::move(copy));
+    }
+
 private:
     Triangle<T> triangle_of_sum(T factor, Handle<I>* other) const
     {
@@ -137,9 +152,13 @@ private:
 
 }  // namespace
 
+// By a handle of our own: what the caller's has prepared may be of former values, and what we prepare isn't for later.
 template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* handle, Descr descr)
 {
-    return std::make_unique<HandleMatrix<T, I>>(handle, descr);
+    Owned<I> own = shallow_clone(*handle, true);
+    if (!own) throw std::bad_alloc();
+    Handle<I>* const view = own.get();
+    return std::make_unique<HandleMatrix<T, I>>(view, descr, std::move(own));
 }
 
 template <class T> std::unique_ptr<Matrix<T>> matrix_of(i64 n, const T* a, const i64* ia, const i64* ja, i32 mode)

@@ -43,6 +43,8 @@ public:
     virtual Triangle<T> triangle() const = 0;
     // That of A - shift B. B is stored as A is; null stands for the identity.
     virtual Triangle<T> shifted_triangle(T shift, const Matrix* b) const = 0;
+    // A copy whose entry (i, j) is multiplied by 2^(powers[i] + powers[j]).
+    virtual std::unique_ptr<Matrix> scaled(const Array<int>& powers) const = 0;
 
 protected:
     Matrix(i64 m, i64 n) : rows(m), cols(n) {}

@@ -1,6 +1,7 @@
 // What the methods get and give: an operator, a request, and eigenpairs.
 #pragma once
 
+#include <vok/core_blas.h>
 #include <vok/sparse_eigen.h>
 
 #include "layer/sparse/eigen/factors.hpp"
@@ -15,6 +16,7 @@ enum class Kind { matrix, pencil, left_gram, right_gram };
 template <class T> class Operator {
 public:
     const Kind kind;
+    const T scale = 1;  // of A in a Gram operator: a power of 2 that keeps its eigenvalues within the type's range
     const Matrix<T>& a;
     const Matrix<T>* const b;
     Factors<T>* const b_factor;
@@ -23,6 +25,7 @@ public:
         : kind(kind), a(a), b(b), b_factor(b_factor)
     {
     }
+    Operator(Kind kind, const Matrix<T>& a, T scale) : kind(kind), scale(scale), a(a), b(nullptr), b_factor(nullptr) {}
 
     bool is_pencil() const { return kind == Kind::pencil; }
     bool is_gram() const { return kind == Kind::left_gram || kind == Kind::right_gram; }
@@ -38,9 +41,12 @@ public:
             return;
         }
         const bool left = kind == Kind::left_gram;
-        between_.resize(std::max(between_.size(), size_t(vectors * (left ? a.cols : a.rows))));
+        const i64 size = vectors * (left ? a.cols : a.rows);
+        between_.resize(std::max(between_.size(), size_t(size)));
         a.multiply(left ? VOK_SPARSE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE, x, between_.data(), vectors);
+        if (scale != 1) core::scal(size, scale, between_.data(), 1);
         a.multiply(left ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE, between_.data(), y, vectors);
+        if (scale != 1) core::scal(order() * vectors, scale, y, 1);
     }
 
 private:

@@ -1,6 +1,6 @@
 // The LU smoother, and the copies of the matrix that a handle prepares for it.
 #include "core/sparse/products/smoother.hpp"
-#include "layer/sparse/order.hpp"
+#include "layer/parallel/runner.hpp"
 #include "layer/sparse/products/sharing.hpp"
 #include "layer/sparse/products/stages.hpp"
 
@@ -19,7 +19,7 @@ template <class T> struct Step {
     const T* rhs;
 };
 
-template <class T, class I> using Smoother = void(const FormatRecord<I>&, const Step<T>&);
+template <class T, class I> using Smoother = i32(const FormatRecord<I>&, const Step<T>&);
 
 // Threads share the residual; the solves run on the calling one. `work` has room for two vectors.
 template <int fixed, class T, class I, class Lower, class Upper>
@@ -38,9 +38,8 @@ void smooth_blocks(const Bsr<T, I>& a, const Step<T>& step, const Lower& lower, 
     smoother.solve_upper(lines.count, upper, r, z, step.x);
 }
 
-template <class T, class I> i32 smooth_unprepared(Handle<I>& handle, const Step<T>& step)
+template <class T, class I> i32 smooth_unprepared(const FormatRecord<I>& record, const Step<T>& step)
 {
-    FormatRecord<I>& record = *handle.matrix;
     if (record.block_size == 1) {
         smooth(csr_view<T>(record), step.diag, step.x, step.rhs);
         return VOK_SPARSE_SUCCESS;
@@ -48,13 +47,6 @@ template <class T, class I> i32 smooth_unprepared(Handle<I>& handle, const Step<
     const Bsr<T, I> a = bsr_view<T>(record);
     const Buffer<T> work(2 * a.rows);
     if (!work) return VOK_SPARSE_NO_MEMORY;
-    if (!record.sorted) {
-        if (!are_sorted(record, record.rows)) {
-            handle.forget_positions();
-            sort_lines<T>(record, record.rows);
-        }
-        record.sorted = 1;
-    }
     const auto side = [&](bool lower) {
         return [&, lower](i64 row, const auto& f) {
             each_block_beside(a, row, lower, [&](i64 p, i64 column) {
@@ -67,9 +59,11 @@ template <class T, class I> i32 smooth_unprepared(Handle<I>& handle, const Step<
     return VOK_SPARSE_SUCCESS;
 }
 
-template <class T, class I> void smooth_split(const FormatRecord<I>& record, const Step<T>& step)
+template <class T, class I> i32 smooth_split(const FormatRecord<I>& record, const Step<T>& step)
 {
     auto& split = *static_cast<SplitBlocks<T, I>*>(record.opt_data->lu_bsr);
+    const Loan<T> work(split.work);
+    if (!work) return VOK_SPARSE_NO_MEMORY;
     // A solve asks for the rows in the order in which they lie.
     const auto in_turn = [](const BlockTriangle<T, I>& blocks, size_t& next) {
         return [&](i64 row, const auto& f) {
@@ -79,12 +73,14 @@ template <class T, class I> void smooth_split(const FormatRecord<I>& record, con
     };
     size_t next_lower = 0, next_upper = 0;
     smooth_blocks<split_order>(bsr_view<T>(record), step, in_turn(split.lower, next_lower),
-                               in_turn(split.upper, next_upper), split.work.data());
+                               in_turn(split.upper, next_upper), work.data());
+    return VOK_SPARSE_SUCCESS;
 }
 
-template <class T, class I> void smooth_compact(const FormatRecord<I>& record, const Step<T>& step)
+template <class T, class I> i32 smooth_compact(const FormatRecord<I>& record, const Step<T>& step)
 {
     static_cast<const CompactRows<T>*>(record.opt_data->lu_csr)->smooth(step.diag, step.x, step.rhs);
+    return VOK_SPARSE_SUCCESS;
 }
 
 template <class T, class I>
@@ -104,9 +100,7 @@ i32 lu_smoother(i32 operation, Handle<I>* a, Descr descr, const T* diag, const T
         if (a->cols < a->rows) return VOK_SPARSE_INVALID_VALUE;
         const Step<T> step{diag, inv_diag, x, rhs};
         const OpHint<I>* const hint = find_hint(a->lu_smoother_hints, operation, descr);
-        if (!hint) return smooth_unprepared(*a, step);
-        stored_entry<Smoother<T, I>> (*hint)(*a->matrix, step);
-        return VOK_SPARSE_SUCCESS;
+        return (hint ? stored_entry<Smoother<T, I>>(*hint) : smooth_unprepared<T, I>)(*a->matrix, step);
     }
 }
 

@@ -9,10 +9,7 @@ namespace vok::sparse::qr {
 
 namespace {
 
-template <class T> StageData* new_factorization(Rows a, bool tolerant)
-{
-    return new Factorization<T>(analyse(std::move(a)), tolerant);
-}
+template <class T> StageData* new_factorization(Rows a) { return new Factorization<T>(analyse(std::move(a))); }
 
 template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
 {
@@ -22,14 +19,14 @@ template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
     if (matrix->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     delete std::exchange(matrix->qr_data, nullptr);
 
-    const FormatRecord<I>* const a = matrix->matrix;
+    const FormatRecord<I>* const a = matrix->matrix ? &matrix->as_given() : nullptr;
     if (!a || !has_arrays(*a, a->rows)) return VOK_SPARSE_INTERNAL_ERROR;
     const i64 entries = count_valid_entries(*a, 0, a->rows, a->cols);
     if (entries != 0 && !a->values) return VOK_SPARSE_INTERNAL_ERROR;
     if (a->rows < a->cols) return VOK_SPARSE_NOT_SUPPORTED;
     if (entries < 0) return VOK_SPARSE_INVALID_VALUE;
     const auto make = matrix->value_type == double_real ? new_factorization<double> : new_factorization<float>;
-    matrix->qr_data = make(rows_of(*a, entries), matrix->qr_tolerant);
+    matrix->qr_data = make(rows_of(*a, entries));
     return matrix->qr_data ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
 }
 
@@ -44,7 +41,7 @@ template <class T, class I, class Step> i32 with_factorization(Handle<I>* matrix
 template <class T, class I> i32 qr_factorize(Handle<I>* matrix, const T* other_values)
 {
     return with_factorization<T>(matrix, [&](Factorization<T>& factorization) {
-        const T* const values = other_values ? other_values : static_cast<const T*>(matrix->matrix->values);
+        const T* const values = other_values ? other_values : static_cast<const T*>(matrix->as_given().values);
         if (!values && factorization.has_entries()) return VOK_SPARSE_NOT_INITIALISED;
         factorization.factorize(values, matrix->qr_tolerant);
         return VOK_SPARSE_SUCCESS;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <optional>
 
 #include "core/sparse/qr/factor.hpp"
 #include "layer/blas/gemv.hpp"
@@ -47,7 +46,7 @@ private:
 // All steps throw std::bad_alloc, the solves before they write their result.
 template <class T> class Factorization : public StageData {
 public:
-    Factorization(FrontTree fronts, bool tolerant) : tree(std::move(fronts)), factor(std::in_place, tree, tolerant) {}
+    explicit Factorization(FrontTree fronts) : tree(std::move(fronts)), factor(tree) {}
 
     bool has_entries() const { return !tree.a.column.empty(); }
     bool is_factored() const { return factored; }
@@ -56,23 +55,33 @@ public:
     void factorize(const T* values, bool tolerant)
     {
         factored = singular = false;
-        if (!factor || factor->layout.tolerant != tolerant) factor.emplace(tree, tolerant);
-        factor->reflectors_taken = 0;
+        factor.drop_excess();
         const Tolerances<T> tolerances = tolerant ? tolerances_for(tree, values) : Tolerances<T>{};
-        Array<T> store(factor->layout.slot_start.back());
-        FrontQueue queue(tree, factor->layout);
+        Array<T> store(factor.layout.slot_start.back());
+        FrontQueue queue(tree, factor.layout);
         Array<FrontWorker<T>> workers;
         for (i64 count = queue.workers(); count > 0; --count)
-            workers.emplace_back(*factor, values, tolerances, store.data());
+            workers.emplace_back(factor, values, tolerances, store.data());
 
+        std::atomic<bool> out_of_memory = false;
         queue.run(i64(workers.size()), [&](i64 f, i64 number) {
             FrontWorker<T>& worker = workers[number];
-            worker.assemble(f);
-            worker.factorize(f);
-            worker.pass_on(f);
+            try {
+                if (!out_of_memory) {
+                    worker.assemble(f);
+                    worker.factorize(f);
+                    worker.pass_on(f);
+                }
+            } catch (const std::bad_alloc&) {
+                out_of_memory = true;
+            }
             queue.release(f);
-            if (!worker.keep(f)) singular = true;
+            if (!out_of_memory && !worker.keep(f)) singular = true;
         });
+        if (out_of_memory) {
+            factor.drop_excess();
+            throw std::bad_alloc();
+        }
         factored = true;
     }
 
@@ -82,21 +91,21 @@ public:
     {
         const Array<T> y = times_q_transposed(b);
         std::fill_n(x, y.size(), T(0));
-        for (const i64 row : factor->pivot_row)
+        for (const i64 row : factor.pivot_row)
             if (row != dead) x[row] = y[row];
     }
 
     void rsolve(const T* b, T* x) const
     {
-        Array<T> unknowns(tree.numbers()), gathered(factor->layout.most_columns);
+        Array<T> unknowns(tree.numbers()), gathered(factor.layout.most_columns);
         for (i64 f = tree.size() - 1; f >= 0; --f) {
             const Front& front = tree.fronts[f];
             for (i64 j = 0; j < front.pivots; ++j) {
-                const i64 row = factor->pivot_row[front.first + j];
+                const i64 row = factor.pivot_row[front.first + j];
                 gathered[j] = row == dead ? 0 : b[row];
             }
             for (i64 j = front.pivots; j < front.width; ++j) gathered[j] = unknowns[tree.columns[front.list + j]];
-            solve_front(front, &factor->r[factor->layout.places[f].r], gathered.data());
+            solve_front(front, &factor.r[factor.layout.places[f].r], gathered.data());
             std::copy_n(gathered.data(), front.pivots, &unknowns[front.first]);
         }
         std::fill_n(x, tree.a.width, T(0));
@@ -108,11 +117,12 @@ private:
     Array<T> times_q_transposed(const T* b) const
     {
         Array<T> y(b, b + tree.a.size());
-        FrontQueue queue(tree, factor->layout);
+        FrontQueue queue(tree, factor.layout);
         Array<Array<T>> gathered(queue.workers());
-        for (Array<T>& rows : gathered) rows.resize(factor->layout.most_rows);
+        const i64 most_rows = factor.most_rows();
+        for (Array<T>& rows : gathered) rows.resize(most_rows);
         queue.run(i64(gathered.size()), [&](i64 f, i64 worker) {
-            apply_front(*factor, f, y.data(), gathered[worker].data());
+            apply_front(factor, f, y.data(), gathered[worker].data());
             queue.release(f);
         });
         return y;
@@ -128,7 +138,7 @@ private:
     }
 
     const FrontTree tree;
-    std::optional<Factor<T>> factor;  // empty when there was no memory for another form
+    Factor<T> factor;
     bool factored = false;
     std::atomic<bool> singular = false;
 };

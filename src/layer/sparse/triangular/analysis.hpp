@@ -1,8 +1,9 @@
 // What a handle prepares for sweeps over a matrix: their schedule, and the entries of both sides in slices. Triangular
-// solves and Gauss-Seidel steps share it. It has their counters and work vectors, so it serves one of them at a time.
+// solves and Gauss-Seidel steps share it. Threads share one sweep at a time; what is called beside it sweeps alone.
 #pragma once
 
 #include "core/sparse/triangular/slices.hpp"
+#include "core/sparse/workspace.hpp"
 #include "layer/sparse/triangular/schedule.hpp"
 
 namespace vok::sparse {
@@ -36,12 +37,15 @@ public:
     ChunkLayout layout() const { return layout_; }
     const Schedule& schedule() const { return schedule_; }
 
+    // Whoever has it may share sweeps among threads.
+    Workspace<T>& workspace() { return work_; }
+
     // y = inv(side + diagonal) x, on the calling thread unless `shared`. x may be y.
     void solve(Side side, bool shared, const Diagonal<T>& diagonal, const T* x, T* y);
 
     // A symmetric Gauss-Seidel step on x, whose rows aren't read if it starts `from_zero`; then y = A x, unless y is
     // null.
-    void relax(const Diagonal<T>& diagonal, bool from_zero, const T* b, T* x, T* y);
+    void relax(const Loan<T>& work, const Diagonal<T>& diagonal, bool from_zero, const T* b, T* x, T* y);
 
     // y = A x, or y += A x; unless `dot` is null, it gets the sum of conj(x) y.
     void multiply(ProductTerms terms, const Diagonal<T>& diagonal, const T* x, T* y, T* dot) const;
@@ -54,10 +58,11 @@ private:
     void sweep(bool shared, const SweepVectors<T>& vectors, FunctionRef<void(Slice)> start);
     template <Side side> void add_product(Slice blocks, const T* x, T* y) const;
 
+    i64 rows_;
     Schedule schedule_;
     ChunkLayout layout_;
     SideSlices<T, I> lower_, upper_;
-    Array<T> rests_, start_product_;  // of a Gauss-Seidel step: b - L x after the forward sweep, and U x before it
+    Workspace<T> work_;  // two vectors for a Gauss-Seidel step
 };
 
 // The analysis that a record has, or null.

@@ -11,12 +11,12 @@ namespace vok::sparse {
 
 template <class T, class I>
 Analysis<T, I>::Analysis(const FormatRecord<I>& record, Schedule schedule, ChunkLayout layout)
-    : schedule_(std::move(schedule)),
+    : rows_(record.rows),
+      schedule_(std::move(schedule)),
       layout_(layout),
       lower_(slices_of(record, Side::lower)),
       upper_(slices_of(record, Side::upper)),
-      rests_(size_t(record.rows)),
-      start_product_(size_t(record.rows))
+      work_(2 * rows_)
 {
     if (layout == ChunkLayout::wide && is_regular()) layout_ = ChunkLayout::regular;
 }
@@ -113,21 +113,24 @@ void Analysis<T, I>::solve(Side side, bool shared, const Diagonal<T>& diagonal, 
 }
 
 template <class T, class I>
-void Analysis<T, I>::relax(const Diagonal<T>& diagonal, bool from_zero, const T* b, T* x, T* y)
+void Analysis<T, I>::relax(const Loan<T>& work, const Diagonal<T>& diagonal, bool from_zero, const T* b, T* x, T* y)
 {
-    const SweepVectors<T> forward{diagonal.inverses, b, x, rests_.data(), start_product_.data()};
+    // b - L x after the forward sweep, and U x before it.
+    T *const rests = work.data(), *const start_product = rests + rows_;
+    const bool shared = work.is_of_handle();
+    const SweepVectors<T> forward{diagonal.inverses, b, x, rests, start_product};
     // U x of a whole lane needs no waiting: the rows that it reads wait for this lane, so they still have their start.
     const auto multiply_start = [&](Slice lane) {
         const Slice top = schedule_.blocks()[lane.first], bottom = schedule_.blocks()[lane.first + lane.size - 1];
-        std::fill(start_product_.begin() + top.first, start_product_.begin() + bottom.first + bottom.size, T(0));
-        add_product<Side::upper>(lane, x, start_product_.data());
+        std::fill(start_product + top.first, start_product + bottom.first + bottom.size, T(0));
+        add_product<Side::upper>(lane, x, start_product);
     };
     if (from_zero)
-        sweep<Side::lower, SweepKind::from_zero>(true, forward, nothing_first);
+        sweep<Side::lower, SweepKind::from_zero>(shared, forward, nothing_first);
     else
-        sweep<Side::lower, SweepKind::from_start>(true, forward, multiply_start);
-    if (!y) return solve(Side::upper, true, diagonal, rests_.data(), x);
-    sweep<Side::upper, SweepKind::with_product>(true, {diagonal.inverses, rests_.data(), x, y}, nothing_first);
+        sweep<Side::lower, SweepKind::from_start>(shared, forward, multiply_start);
+    if (!y) return solve(Side::upper, shared, diagonal, rests, x);
+    sweep<Side::upper, SweepKind::with_product>(shared, {diagonal.inverses, rests, x, y}, nothing_first);
     multiply({.lower = true, .upper = false, .added = true}, diagonal, x, y, nullptr);
 }
 
@@ -136,7 +139,7 @@ void Analysis<T, I>::multiply(ProductTerms terms, const Diagonal<T>& diagonal, c
 {
     const Array<Slice>& blocks = schedule_.blocks();
     const i64 count = i64(blocks.size());
-    const i64 pieces = std::min(count, pieces_for_work(i64(lower_.values.size() + rests_.size())));
+    const i64 pieces = std::min(count, pieces_for_work(i64(lower_.values.size()) + rows_));
     Array<T> sums(dot ? pieces : 0);
     run_parallel(pieces, [&](i64 piece) {
         const Slice own = slice_even(count, pieces, piece);

@@ -34,9 +34,12 @@ template <class T> void scale_start(T alpha, T* x, i64 count)
 template <class T, class I>
 i32 symgs_mv_scheduled(i32, const Handle<I>* matrix, Descr descr, T alpha, const T* b, T* x, T* y)
 {
+    Analysis<T, I>& analysis = *analysis_of<T>(two_sided(*matrix, descr.mode));
+    const Loan<T> work(analysis.workspace());
+    if (!work) return VOK_SPARSE_NO_MEMORY;
     const i64 unread = alpha == T(0) ? matrix->rows : 0;
     scale_start(alpha, x + unread, matrix->cols - unread);
-    analysis_of<T>(two_sided(*matrix, descr.mode))->relax(diagonal_of<T>(*matrix, descr), alpha == T(0), b, x, y);
+    analysis.relax(work, diagonal_of<T>(*matrix, descr), alpha == T(0), b, x, y);
     return VOK_SPARSE_SUCCESS;
 }
 
@@ -96,10 +99,11 @@ i32 sorv_by_rows(i32, Descr descr, const Handle<I>* matrix, T omega, T alpha, T*
 
 template <class T, class I> i32 sorv_compact(i32, Descr, const Handle<I>* matrix, T omega, T alpha, T* x, const T* b)
 {
-    T* const rests = static_cast<T*>(matrix->matrix->opt_data->sor_work);
-    share_pass(matrix->rows, [&](Slice rows) { std::copy_n(b + rows.first, rows.size, rests + rows.first); });
+    const Loan<T> rests(*static_cast<Workspace<T>*>(matrix->matrix->opt_data->sor_work));
+    if (!rests) return VOK_SPARSE_NO_MEMORY;
+    share_pass(matrix->rows, [&](Slice rows) { std::copy_n(b + rows.first, rows.size, rests.data() + rows.first); });
     scale_start(alpha, x, matrix->cols);
-    forward_sor(*symmetric_unit_of<T>(*matrix->matrix), omega, rests, x);
+    forward_sor(*symmetric_unit_of<T>(*matrix->matrix), omega, rests.data(), x);
     return VOK_SPARSE_SUCCESS;
 }
 

@@ -71,8 +71,9 @@ i32 trsv_scheduled(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* ma
         });
         x = y;
     }
-    analysis_of<T>(two_sided(*matrix, descr.mode))
-        ->solve(solved_side(operation, descr), true, diagonal_of<T>(*matrix, descr), x, y);
+    Analysis<T, I>& analysis = *analysis_of<T>(two_sided(*matrix, descr.mode));
+    const std::unique_lock turn(analysis.workspace().turn, std::try_to_lock);
+    analysis.solve(solved_side(operation, descr), turn.owns_lock(), diagonal_of<T>(*matrix, descr), x, y);
     return VOK_SPARSE_SUCCESS;
 }
 

@@ -1,0 +1,194 @@
+// The refinement of the solvers' entries. Each right-hand side is refined for as long as it gains, gets the best of its
+// solutions, and is judged by that.
+#pragma once
+
+#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/solve/refinement.hpp"
+
+namespace vok::solver {
+
+// op(A) X = B as a refinement sees it, wherever the rows of A lie. All vectors are whole.
+template <class T> struct JudgedSystem {
+    i64 n, columns;
+
+    JudgedSystem(i64 n, i64 columns) : n(n), columns(columns) {}
+
+    virtual void residual(const T* x, const T* b, T* r) = 0;             // r = op(A) x - b
+    virtual void multiply_moduli(const Real<T>* x, Real<T>* y) = 0;      // y = |op(A)| x
+    virtual void lower_costs(const Exponents& e, Exponents& least) = 0;  // for equilibrate()
+    virtual i32 correct(const T* r, T* c) = 0;                           // op(A) c = r, as well as the factor does it
+
+protected:
+    ~JudgedSystem() = default;
+};
+
+template <class T> class JudgedRefinement {
+public:
+    JudgedRefinement(JudgedSystem<T>& system, const StopRule& rule)
+        : system_(system),
+          n_(system.n),
+          rule_(rule),
+          residual_(n_ * system.columns),
+          correction_(residual_.size()),
+          best_(residual_.size()),
+          moduli_(residual_.size()),
+          bound_(residual_.size()),
+          columns_(system.columns)
+    {
+    }
+
+    i64 vector_bytes() const { return i64(residual_.size() * (3 * sizeof(T) + 2 * sizeof(Real<T>))); }
+
+    // A correction that fails ends the refinement with its status. Else the status is `singular` if a solution isn't
+    // good enough, unless no steps were asked for.
+    Refined run(T* x, const T* b)
+    {
+        Refined result;
+        for (measure(x, b); result.steps < rule_.most_steps; measure(x, b)) {
+            if (!choose_columns(result.steps++)) break;
+            keep_better_solutions(x);
+            result.status = system_.correct(residual_.data(), correction_.data());
+            if (result.status != status::ok) break;
+            for_chosen_columns([&](Column&, i64 first, i64 end) {
+                for (i64 i = first; i < end; ++i) x[i] -= correction_[i];
+            });
+        }
+        take_best_solutions(x);
+        for (const Column& column : columns_) result.error = worse(result.error, column.now.error);
+        if (result.status == status::ok && rule_.most_steps > 0 && !are_good(x, b)) result.status = status::singular;
+        return result;
+    }
+
+private:
+    struct Column {
+        Fit now, previous, best{INFINITY, INFINITY};
+        bool goes_on = true;
+    };
+
+    // Up to this error a solution is good.
+    double limit() const { return std::max<double>(sizeof(Real<T>) == 4 ? 3e-3 : 1e-7, rule_.tolerance); }
+
+    void measure(const T* x, const T* b)
+    {
+        system_.residual(x, b, residual_.data());
+        take_moduli(std::ssize(moduli_), x, moduli_.data());
+        system_.multiply_moduli(moduli_.data(), bound_.data());
+        const Array<Fit> fits = fit_columns(n_, std::ssize(columns_), bound_.data(), b, residual_.data());
+        for (i64 c = 0; c < std::ssize(columns_); ++c) {
+            Column& column = columns_[c];
+            column.previous = column.now;
+            column.now = fits[c];
+        }
+    }
+
+    // The lenient measure only judges. It would stop a refinement that still mends the small parts of a solution.
+    bool are_good(const T* x, const T* b)
+    {
+        const auto is_good = [&](const Column& column) { return column.now.error <= limit(); };
+        if (std::ranges::all_of(columns_, is_good)) return true;
+        measure(x, b);
+        for (i64 c = 0; c < std::ssize(columns_); ++c)
+            if (!is_good(columns_[c]) && !(lenient_error(c * n_, b) <= limit())) return false;
+        return true;
+    }
+
+    // The error of the column that starts there, but rows in which all products vanish beside the size of the row are
+    // measured by that: where x is 0 but for rounding, its size says nothing. Nothing solves for a right-hand side that
+    // isn't finite.
+    double lenient_error(i64 start, const T* b)
+    {
+        if (!std::all_of(b + start, b + start + n_, [](T value) { return std::isfinite(std::abs(value)); })) return 0;
+        if (row_sizes_.empty()) find_units();
+        using W = WideReal<T>;
+        // Rounding errors of the row's size stay below the limit in rows whose products are larger than the root of the
+        // precision, however many rows there are.
+        const W precision = std::numeric_limits<Real<T>>::epsilon();
+        const W vanishing = std::min(1000 * W(n_) * precision, 10 * std::sqrt(precision));
+        W largest = 0, error = 0;
+        for (i64 i = 0; i < n_; ++i) largest = worse(largest, W(moduli_[start + i]) * column_sizes_[i]);
+        for (i64 i = 0; i < n_; ++i) {
+            const W own = std::abs(residual_[start + i]), given = std::abs(b[start + i]), products = bound_[start + i];
+            const W size = row_sizes_[i] * largest;
+            const bool vanishes = products + given <= vanishing * (size + given);
+            if (own != 0) error = worse(error, own / (products + (vanishes ? size : given)));
+        }
+        return std::isnan(error) ? INFINITY : double(error);
+    }
+
+    // The unknowns may come in different units, and only in common ones can the largest stand for all.
+    void find_units()
+    {
+        const Exponents e =
+            equilibrate(n_, [&](const Exponents& scaling, Exponents& least) { system_.lower_costs(scaling, least); });
+        const auto sizes = [&](const Array<double>& exponents) {
+            Array<WideReal<T>> result(n_);
+            for (i64 i = 0; i < n_; ++i) result[i] = std::ldexp(WideReal<T>(1), -int(std::lround(exponents[i])));
+            return result;
+        };
+        row_sizes_ = sizes(e.row), column_sizes_ = sizes(e.column);
+    }
+
+    // The others get no correction, and must not spoil that of their neighbours. False if there are none.
+    bool choose_columns(i64 step)
+    {
+        bool any = false;
+        for (i64 c = 0; c < std::ssize(columns_); ++c) {
+            Column& column = columns_[c];
+            if (!std::isfinite(column.now.residual) || rule_.stops(step, column.now, column.previous, {}))
+                column.goes_on = false;
+            if (!column.goes_on) std::fill_n(residual_.begin() + c * n_, n_, T(0));
+            any |= column.goes_on;
+        }
+        return any;
+    }
+
+    // body(column, first, end), with the places of its values.
+    template <class Body> void for_chosen_columns(const Body& body)
+    {
+        for (i64 c = 0; c < std::ssize(columns_); ++c)
+            if (columns_[c].goes_on) body(columns_[c], c * n_, (c + 1) * n_);
+    }
+
+    void keep_better_solutions(const T* x)
+    {
+        for_chosen_columns([&](Column& column, i64 first, i64 end) {
+            if (!(column.now.error < column.best.error)) return;
+            column.best = column.now;
+            std::copy(x + first, x + end, best_.begin() + first);
+        });
+    }
+
+    void take_best_solutions(T* x)
+    {
+        for (i64 c = 0; c < std::ssize(columns_); ++c) {
+            Column& column = columns_[c];
+            if (std::isinf(column.best.error) || column.now.error <= column.best.error) continue;
+            column.now = column.best;
+            std::copy_n(best_.begin() + c * n_, n_, x + c * n_);
+        }
+    }
+
+    JudgedSystem<T>& system_;
+    const i64 n_;
+    const StopRule rule_;
+    Array<T> residual_, correction_, best_;
+    Array<Real<T>> moduli_, bound_;                // |x| and |op(A)| |x|
+    Array<WideReal<T>> row_sizes_, column_sizes_;  // of op(A), once they were needed
+    Array<Column> columns_;
+};
+
+// Refines and judges as the handle's iparm asks, and writes the steps and the backward error there.
+template <class T, class I> i32 refine_and_judge(Handle<I>& handle, JudgedSystem<T>& system, const T* b, T* x)
+{
+    auto& iparm = handle.iparm;
+    const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
+    JudgedRefinement<T> refinement(system, rule);
+    handle.memory.peak = std::max(handle.memory.peak, handle.memory.current + refinement.vector_bytes());
+    const Refined refined = refinement.run(x, b);
+    iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
+    if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));
+    if (handle.message_level > 0) refined.print(rule);
+    return refined.status;
+}
+
+}  // namespace vok::solver

@@ -1,0 +1,191 @@
+// A solve is good, or it says that it isn't.
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "solver/problems.hpp"
+
+namespace vok::test {
+namespace {
+
+// Convection and diffusion in a wind that turns around the centre, by central differences.
+SparseMatrix wind_matrix(int type, i64 side, double strength = 1)
+{
+    SparseMatrix a{type, decltype(a.rows)(side * side)};
+    const auto place = [&](i64 k) { return 2 * double(k + 1) / double(side + 1) - 1; };
+    const auto join = [&](i64 i, i64 j, double wind) { a.rows[i][j] = -1 + wind, a.rows[j][i] = -1 - wind; };
+    for (i64 y = 0; y < side; ++y)
+        for (i64 x = 0; x < side; ++x) {
+            const i64 i = y * side + x;
+            a.rows[i][i] = 4;
+            if (x + 1 < side) join(i, i + 1, strength * 10 * place(y));
+            if (y + 1 < side) join(i, i + side, -strength * 10 * place(x));
+        }
+    return a;
+}
+
+SparseMatrix shuffled(SparseMatrix a)
+{
+    std::ranges::shuffle(a.rows, std::mt19937(3));
+    return a;
+}
+
+TEST(JudgedSolve, AFlowInCirclesKeepsItsDiagonal)
+{
+    for (const bool single : {false, true})
+        for (const int type : {1, 11, 3, 13}) {
+            const SparseMatrix a = wind_matrix(type, 64);
+            SolverCaller solver(single);
+            solver.pass(a), solver.pass(right_sides(a));
+            ASSERT_EQ(solver.call(13), 0);
+            EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+            EXPECT_LT(residual(a, solver.x, solver.b), solver.tolerance()) << "type " << type;
+        }
+}
+
+// Regular systems whose pivots would have to come from afar. `solved` says which must be solved nevertheless.
+const struct {
+    const char* name;
+    SparseMatrix matrix;
+    bool solved;
+} hard_systems[] = {{"a flow with shuffled rows", shuffled(wind_matrix(11, 64)), false},
+                    {"a weaker one, whose factor overflows", shuffled(wind_matrix(13, 128, 0.5)), false},
+                    {"waves", shifted_laplacian(-2, 200, 202, 1), false},
+                    {"waves near resonance", shifted_laplacian(-2, 100, 100, 1 + 1e-11), true},
+                    {"a grid without a diagonal", shifted_laplacian(11, 10, 11, 4), false},
+                    {"the same in pairs", shifted_laplacian(-2, 10, 11, 4), true}};
+
+TEST(JudgedSolve, ASolutionIsGoodOrAnError)
+{
+    for (const bool single : {false, true})
+        for (const auto& [name, a, is_solved] : hard_systems) {
+            SCOPED_TRACE(testing::Message() << name << (single ? " in single precision" : ""));
+            SolverCaller solver(single);
+            solver.iparm[VOK_PDS_FAILING_ROW] = 77;
+            solver.pass(a), solver.pass(right_sides(a, 2));
+            const i64 factored = solver.call(12), error = factored == 0 ? solver.call(33) : factored;
+            EXPECT_TRUE(error == 0 || (error == VOK_PDS_SINGULAR && !is_solved)) << error;
+            if (error == 0) {
+                EXPECT_LT(residual(a, solver.x, solver.b), single ? 3e-3 : 1e-7);
+            } else if (factored == 0) {
+                EXPECT_EQ(solver.iparm[VOK_PDS_FAILING_ROW], 0);
+                // The factor stays, and whoever wants its solution as it is gets it.
+                solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+                EXPECT_EQ(solver.call(33), 0);
+                EXPECT_EQ(solver.iparm[VOK_PDS_STEPS_TAKEN], 0);
+            }
+        }
+}
+
+TEST(JudgedSolve, EveryRoadIsJudged)
+{
+    const SparseMatrix a = shuffled(wind_matrix(11, 64));
+    const struct {
+        const char* name;
+        i64 place, value;
+    } roads[] = {{"in memory", VOK_PDS_PARAMETERS_GIVEN, 0},
+                 {"on disk", VOK_PDS_OUT_OF_CORE, 1},
+                 {"over b", VOK_PDS_SOLUTION_OVER_B, 1},
+                 {"transposed", VOK_PDS_TRANSPOSITION, 2},
+                 {"with extended residuals", VOK_PDS_MOST_STEPS, -10},
+                 {"with changed rows", VOK_PDS_CHANGED_ROWS, 1}};
+    for (const auto& [name, place, value] : roads) {
+        SCOPED_TRACE(name);
+        SolverCaller solver;
+        solver.pass(a);
+        ASSERT_EQ(solver.call(12), 0);
+        solver.perm = {1, 7, 0};
+        solver.iparm[place] = value;
+        solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = place == VOK_PDS_MOST_STEPS;
+        solver.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
+        const Numbers b = right_sides(a);
+        solver.pass(b);
+        ASSERT_EQ(solver.call(place == VOK_PDS_OUT_OF_CORE ? 13 : 23), VOK_PDS_SINGULAR);
+        const Numbers& x = place == VOK_PDS_SOLUTION_OVER_B ? solver.b : solver.x;
+        const double error = backward_error(a, x, b, place == VOK_PDS_TRANSPOSITION ? 2 : 0);
+        EXPECT_GT(error, 1e-7);
+        EXPECT_NEAR(std::bit_cast<float>(i32(solver.iparm[VOK_PDS_BACKWARD_ERROR])), error, 1e-5 * error);
+    }
+}
+
+// Solutions that are as good as they can be, though their backward error looks bad in some rows.
+TEST(JudgedSolve, RaisesNoFalseAlarm)
+{
+    SparseMatrix chain{11, decltype(chain.rows)(3000)};
+    for (i64 i = 0; i < chain.n(); ++i) {
+        chain.set(i, i, 4);
+        if (i > 0) chain.set(i, i - 1, -1), chain.set(i - 1, i, -1);
+    }
+    Numbers unit(chain.n()), ones(30 * 31, 1);
+    unit[0] = 1;
+    const SparseMatrix closed = shifted_laplacian(-2, 30, 31, 0, true);
+    const double lowest = 4 - 4 * std::cos(std::numbers::pi / 41);
+    std::vector<std::tuple<const char*, SparseMatrix, Numbers>> cases = {
+        {"x underflows", chain, unit},
+        {"b is 0", wind_matrix(11, 20), Numbers(400)},
+        {"singular, but consistent", closed, closed.times(right_sides(closed))},
+        {"the lowest frequency", shifted_laplacian(-2, 40, 40, lowest), right_sides(shifted_laplacian(-2, 40, 40, 0))},
+    };
+    for (const bool by_rows : {false, true}) {
+        SparseMatrix a = wind_matrix(11, 20);
+        Numbers b = right_sides(a);
+        const auto size = [](i64 i) { return i % 3 == 1 ? 1e100 : i % 3 == 2 ? 1e-100 : 1; };
+        for (i64 i = 0; i < a.n(); ++i) {
+            for (auto& [j, value] : a.rows[i]) value *= size(by_rows ? i : j);
+            if (by_rows) b[i] *= size(i);
+        }
+        cases.emplace_back(by_rows ? "rows in different units" : "columns in different units", a, b);
+    }
+    for (const auto& [name, a, b] : cases) {
+        SolverCaller solver;
+        solver.pass(a), solver.pass(b);
+        EXPECT_EQ(solver.call(13), 0) << name;
+    }
+
+    const SparseMatrix a = wind_matrix(11, 20);
+    Numbers b = right_sides(a, 3);
+    b[a.n() + 5] = NAN;
+    SolverCaller solver;
+    solver.pass(a), solver.pass(b);
+    EXPECT_EQ(solver.call(13), 0);
+}
+
+// What the lenient measure forgives mustn't hide a solution that is no good.
+TEST(JudgedSolve, UnitsDontHideABadSolution)
+{
+    SparseMatrix a = shuffled(wind_matrix(11, 64));
+    for (auto& row : a.rows)
+        for (auto& [j, value] : row) value *= j % 2 ? 1e50 : 1e-50;
+    SolverCaller solver;
+    solver.pass(a), solver.pass(right_sides(a));
+    EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
+
+    const SparseMatrix waves = waves_in_two_units();
+    SolverCaller plain;
+    plain.iparm[VOK_PDS_PARAMETERS_GIVEN] = plain.iparm[VOK_PDS_PIVOTING] = 1;
+    plain.iparm[VOK_PDS_MOST_STEPS] = 10, plain.iparm[VOK_PDS_SMALL_PIVOTS] = 16;
+    plain.pass(waves), plain.pass(right_sides(waves));
+    EXPECT_EQ(plain.call(13), 0);
+    EXPECT_LT(backward_error(waves, plain.x, plain.b), 1e-7);
+}
+
+// A boundary condition by penalty.
+TEST(JudgedSolve, MarkedRowsKeepTheScaling)
+{
+    for (const int type : {11, -2}) {
+        SparseMatrix a = shifted_laplacian(type, 12, 12, -1);
+        for (i64 i = 0; i < 12; ++i) a.set(i, i, 1e30);
+        SolverCaller solver, whole;
+        for (i64 i = 0; i < a.n(); ++i) solver.perm.push_back(i % 12 == 11);
+        solver.iparm[VOK_PDS_PARTIAL_SOLVE] = 3;
+        for (SolverCaller* caller : {&solver, &whole}) {
+            caller->pass(a), caller->pass(right_sides(a));
+            ASSERT_EQ(caller->call(13), 0);
+            EXPECT_EQ(caller->iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+        }
+        for (i64 i = 11; i < a.n(); i += 12) EXPECT_LT(std::abs(solver.x[i] - whole.x[i]), 1e-14);
+    }
+}
+
+}  // namespace
+}  // namespace vok::test
