@@ -7,7 +7,7 @@
 #include "common/letters.hpp"
 #include "common/split.hpp"
 #include "layer/blas/gemm.hpp"
-#include "layer/blas/work.hpp"
+#include "layer/blas/tiles.hpp"
 #include "layer/parallel/runner.hpp"
 
 namespace vok::blas {
@@ -83,13 +83,12 @@ template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>
     const Crew crew = crew_for(work);
     if (crew.threads() == 1) return Kind::multiply(p);
 
-    Grid grid = square_grid(p.m, p.n, tiles_for(work, crew));
+    const auto compute = [&](Slice rows, Slice columns) { multiply_symmetric_tile<Kind>(p, rows, columns); };
+    if (!strictly_reproducible()) return run_tiles(p.m, p.n, crew.threads(), compute);
     // Bands of A change the order of the sums, so the strict mode does without them.
-    if (strictly_reproducible()) (p.left() ? grid = {1, crew.threads()} : grid = {crew.threads(), 1});
-    run_parallel(grid.rows * grid.columns, [&](i64 piece) {
-        const Slice rows = slice_even(p.m, grid.rows, piece / grid.columns);
-        const Slice columns = slice_even(p.n, grid.columns, piece % grid.columns);
-        if (rows.size > 0 && columns.size > 0) multiply_symmetric_tile<Kind>(p, rows, columns);
+    run_parallel(crew.threads(), [&](i64 piece) {
+        const Slice share = slice_even(p.left() ? p.n : p.m, crew.threads(), piece);
+        if (share.size > 0) p.left() ? compute({0, p.m}, share) : compute(share, {0, p.n});
     });
 }
 
