@@ -86,7 +86,10 @@ template <class I> Array<I> order_forest(const Array<I>& parent, const Array<dou
     for (const I r : roots) {
         const size_t first = queue.size();
         for (const I s : pattern_of(start, members).row(r)) queue.push_back(-(s + 1));
-        if (item >= least_share_of_an_item * limit) queue[first] = -queue[first], item = 0;
+        if (item >= least_share_of_an_item * limit) {
+            queue[first] = -queue[first];
+            item = 0;
+        }
         item += subtree[r];
     }
     for (const I s : singles) queue.push_back(s + 1);

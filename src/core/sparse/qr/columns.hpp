@@ -89,7 +89,10 @@ private:
             const i64 row = columns.row_of_entry[entry];
             for (i64 k = a.start[row]; k < a.start[row + 1]; ++k) {
                 const i64 other = columns.vertex_of_column[a.column[k]];
-                if (std::exchange(marks[other], mark) != mark) visit(other), ++found;
+                if (std::exchange(marks[other], mark) != mark) {
+                    visit(other);
+                    ++found;
+                }
             }
             if (found == columns.vertices() - 1) break;
         }

@@ -125,7 +125,8 @@ private:
             for (i64 i = 0; i < n_; ++i) result[i] = std::ldexp(WideReal<T>(1), -int(std::lround(exponents[i])));
             return result;
         };
-        row_sizes_ = sizes(e.row), column_sizes_ = sizes(e.column);
+        row_sizes_ = sizes(e.row);
+        column_sizes_ = sizes(e.column);
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
