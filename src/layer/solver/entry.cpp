@@ -7,11 +7,11 @@
 
 #include "layer/solver/analysis/analysis.hpp"
 #include "layer/solver/analysis/matrix_copy.hpp"
-#include "layer/solver/factor/phase_driver.hpp"
 #include "layer/solver/factor/slot.hpp"
 #include "layer/solver/fused/fused.hpp"
 #include "layer/solver/phase_timer.hpp"
-#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/phases/factor.hpp"
+#include "layer/solver/phases/solve.hpp"
 
 namespace vok::solver {
 

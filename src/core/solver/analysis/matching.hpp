@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver {
 

@@ -1,7 +1,7 @@
 // Who updates whom, and the order in which the workers of a factorization take the supernodes.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 #include "core/solver/symbolic.hpp"
 
 namespace vok::solver {

@@ -5,8 +5,8 @@
 #include <limits>
 #include <queue>
 
-#include "core/solver/analysis/pattern.hpp"
 #include "core/solver/ordering/levels.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver::ordering {
 

@@ -1,7 +1,7 @@
 // The pattern of A by rows and by columns, and the graph in which columns are neighbours when they share a row.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 #include "core/sparse/handle.hpp"
 
 namespace vok::sparse::qr {

@@ -4,8 +4,8 @@
 
 #include <limits>
 
-#include "core/solver/analysis/pattern.hpp"
 #include "core/solver/handle.hpp"
+#include "core/solver/pattern.hpp"
 #include "layer/cluster_solver/communicator.hpp"
 
 namespace vok::cluster {

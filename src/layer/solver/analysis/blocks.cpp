@@ -6,8 +6,8 @@
 #include <memory>
 
 #include "core/solver/analysis/likeness.hpp"
+#include "core/solver/parameters.hpp"
 #include "layer/solver/analysis/graph.hpp"
-#include "layer/solver/parameters.hpp"
 
 namespace vok::solver {
 

@@ -3,7 +3,7 @@
 
 #include "layer/service/threads.hpp"
 #include "layer/solver/fused/fused.hpp"
-#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/phases/solve.hpp"
 #include "layer/solver/solve/refinement.hpp"
 
 namespace vok::solver {

@@ -4,7 +4,7 @@
 #include "core/solver/diagonal_system.hpp"
 #include "layer/solver/factor/arguments.hpp"
 #include "layer/solver/factor/levels.hpp"
-#include "layer/solver/factor/phase_driver.hpp"
+#include "layer/solver/phases/factor.hpp"
 
 // The functions below have the parameters of their rows, the unused ones too.
 #pragma GCC diagnostic ignored "-Wunused-parameter"
