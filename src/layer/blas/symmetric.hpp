@@ -86,9 +86,11 @@ template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>
     const auto compute = [&](Slice rows, Slice columns) { multiply_symmetric_tile<Kind>(p, rows, columns); };
     if (!strictly_reproducible()) return run_tiles(p.m, p.n, crew.threads(), compute);
     // Bands of A change the order of the sums, so the strict mode does without them.
-    run_parallel(crew.threads(), [&](i64 piece) {
-        const Slice share = slice_even(p.left() ? p.n : p.m, crew.threads(), piece);
-        if (share.size > 0) p.left() ? compute({0, p.m}, share) : compute(share, {0, p.n});
+    const i64 pieces = crew.threads();
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice rows = p.left() ? Slice{0, p.m} : slice_even(p.m, pieces, piece);
+        const Slice columns = p.left() ? slice_even(p.n, pieces, piece) : Slice{0, p.n};
+        if (rows.size > 0 && columns.size > 0) compute(rows, columns);
     });
 }
 
