@@ -175,8 +175,9 @@ constexpr i64 tile_step = 16;
 // One of the parts of a side; they start where it suits the kernels.
 constexpr Slice tile_side(i64 n, i64 edge, i64 place) { return slice_in_units(n, tile_step, edge, place); }
 
-// The triangle in tiles. They are made of places, two for each level along a side: beside the diagonal most tiles are
-// two places high, since tall ones take less packing. The places on the diagonal come last and fill the gaps.
+// The triangle in tiles. A side has two places for each level. A tile beside the diagonal takes both places of a level,
+// as far as they lie in the triangle: tall tiles need less packing. The small ones on the diagonal come last and fill
+// the gaps.
 template <class Update> void update_by_tiles(const Update& u, i64 levels, i64 threads)
 {
     const i64 edge = 2 * levels, beside_diagonal = levels * levels;
@@ -186,7 +187,7 @@ template <class Update> void update_by_tiles(const Update& u, i64 levels, i64 th
             const Slice rows = place(piece - beside_diagonal);
             return u.triangle(rows, {0, u.k}, u.beta, u.c + rows.first * (u.ldc + 1), u.ldc);
         }
-        // The longest level comes first. A level has one tile for each column that reaches it.
+        // The longest level comes first. Level l has 2 l + 1 tiles, one for each column that reaches it.
         const i64 left = beside_diagonal - 1 - piece, level = i64(std::sqrt(left)), column = left - level * level;
         const Slice columns = place(column), near = place(std::max(2 * level, column + 1)), far = place(2 * level + 1);
         const i64 top = std::min(near.first, far.first);
@@ -209,7 +210,7 @@ template <class Update> void update_triangle(const Update& u, double work, Chunk
 
     const bool chunks = u.n >= 16 && u.n <= 450 && u.k >= 288 && score(double(u.n), double(u.k)) >= 0.5;
     if (chunks && update_by_chunks(u, threads, routine)) return;
-    // So a thread's share is worth four places.
+    // So a thread's share is about four places.
     const i64 levels = std::min(i64(std::ceil(std::sqrt(2 * threads))), u.n / (2 * least_tile_edge));
     if (levels < 1) return update_here();
     update_by_tiles(u, levels, threads);

@@ -12,13 +12,12 @@ struct Grid {
     i64 rows, columns;  // shares down and across
 };
 
-// The shares of an m x n matrix that take the least packing. A product packs the rows of A and the columns of B that
-// it reads, and a column costs several times as much: so tall shares are best. Up to a tenth of them may fall away
-// for it.
+// The shares of an m x n matrix that take the least packing. A product packs the rows of A and the columns of B that it
+// reads. Measured, a column costs some five rows, so tall shares are best. Up to a tenth of them may fall away for it.
 constexpr Grid cheapest_grid(i64 m, i64 n, i64 shares)
 {
-    constexpr i64 price_of_column = 5;
-    const auto packing = [=](Grid grid) { return m / grid.rows + n / grid.columns * price_of_column; };
+    constexpr i64 rows_for_column = 5;
+    const auto packing = [=](Grid grid) { return m / grid.rows + n / grid.columns * rows_for_column; };
     Grid best{1, shares};
     for (i64 rows = 2; rows <= shares; ++rows) {
         const Grid grid{rows, shares / rows};
@@ -28,7 +27,7 @@ constexpr Grid cheapest_grid(i64 m, i64 n, i64 shares)
 }
 
 // A thread's share is cut into tiles of five, two and one eighths. Large tiles suit the kernels and come first; the
-// small ones are left for threads that are early.
+// small ones go to whoever is early.
 constexpr i64 tiles_of_share = 3;
 
 constexpr Slice tile_of(Slice share, i64 unit, i64 tile)
