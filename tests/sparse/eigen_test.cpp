@@ -258,6 +258,40 @@ TEST(Eigenvalues, PencilWithUnknownsInTwoUnits)
         }
 }
 
+// A cantilever of beam elements, whose largest value is 1e9 times the smallest.
+Spectrum cantilever(i64 elements, double length)
+{
+    const double h = length / double(elements);
+    const double stiffness[4][4] = {{12, 6, -12, 6}, {6, 4, -6, 2}, {-12, -6, 12, -6}, {6, 2, -6, 4}};
+    const double mass[4][4] = {{156, 22, 54, -13}, {22, 4, 13, -3}, {54, 13, 156, -22}, {-13, -3, -22, 4}};
+    Spectrum beam{{2 * elements, 2 * elements, {}}, {2 * elements, 2 * elements, {}}, {}};
+    for (i64 first = -2; first < 2 * elements - 2; first += 2)  // the clamped end has no unknowns
+        for (i64 i = std::max<i64>(-first, 0); i < 4; ++i)
+            for (i64 j = std::max<i64>(-first, 0); j < 4; ++j) {
+                const double slopes = std::pow(h, i % 2 + j % 2);
+                beam.a.at[{first + i, first + j}] += stiffness[i][j] * slopes / (h * h * h);
+                beam.b.at[{first + i, first + j}] += mass[i][j] * slopes * h / 420;
+            }
+    for (const double value : {12.36236, 485.5188, 3806.55}) beam.values.push_back(value / std::pow(length, 4));
+    return beam;
+}
+
+TEST(Eigenvalues, SmallValuesOfAStiffPencil)
+{
+    for (const double length : {1., 1e-4})
+        for (const i64 method : methods)
+            for (const bool single : {false, true})
+                for (const i64 vectors : {0, 1}) {
+                    const Spectrum beam = cantilever(40, length);
+                    const Result result = solve(beam, {.k0 = 3,
+                                                       .method = method,
+                                                       .single = single,
+                                                       .pm = {{VOK_EV_VECTORS, vectors}, {VOK_EV_DIGITS, 0}}});
+                    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+                    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(result.e[i] / beam.values[i], 1, single ? 1e-3 : 1e-5);
+                }
+}
+
 // The random start hardly meets the outermost value, so the run that bounds the spectrum misses it.
 TEST(Eigenvalues, FeastFindsASingularValueBeyondItsBounds)
 {

@@ -140,13 +140,15 @@ template <class T> Pairs<T> with_contour(Operator<T>& op, const Request& request
     const Triangle<T> triangle = op.a.triangle();
     const auto a = upper_of(triangle), b = op.is_pencil() ? upper_of(op.b_factor->triangle()) : nullptr;
     IntervalSearch<T> search(op, request.largest, request.count);
-    return widen_until_found(search, request.count, [&](Interval<T> interval) {
+    Pairs<T> pairs = widen_until_found(search, request.count, [&](Interval<T> interval) {
         const i64 count = search.count();
         if (count == 0) vok_serv_print(0, empty_interval_message, 0);
         require(count > 0);
         return pairs_in(interval, search.scale(), op, request, count + count / (op.is_pencil() ? 2 : 4),
                         [&](const FeastCall<T>& call) { solve_by_contour(call, *a, b.get()); });
     });
+    pairs.norm = std::max(std::abs(search.enclosure().low), std::abs(search.enclosure().high));
+    return pairs;
 }
 
 // Residuals are measured against the interval, and the smallest squares are tiny beside the errors of a product.
