@@ -2,7 +2,6 @@
 // solutions, and is judged by that.
 #pragma once
 
-#include "layer/solver/solve/phases.hpp"
 #include "layer/solver/solve/refinement.hpp"
 
 namespace vok::solver {
@@ -125,7 +124,8 @@ private:
             for (i64 i = 0; i < n_; ++i) result[i] = std::ldexp(WideReal<T>(1), -int(std::lround(exponents[i])));
             return result;
         };
-        row_sizes_ = sizes(e.row), column_sizes_ = sizes(e.column);
+        row_sizes_ = sizes(e.row);
+        column_sizes_ = sizes(e.column);
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
