@@ -215,7 +215,8 @@ TEST(Eigenvalues, InvariantSpacesAndWholeSpectra)
         for (const char which : {'S', 'L'}) {
             const Spectrum threes = diagonal(std::vector(40, 3.0));
             for (const Spectrum& problem : {threes, with_identity(threes), diagonal(std::vector(40, 0.0))})
-                check(problem, {.which = which, .k0 = 4, .method = method});
+                for (const bool single : {false, true})
+                    check(problem, {.which = which, .k0 = 4, .method = method, .single = single});
             check(threes, {.which = which, .k0 = 4, .method = method, .side = 'L'});
             check(diagonal({-2}), {.which = which, .k0 = 1, .method = method});
             check(laplacian(3, 3), {.which = which, .k0 = 9, .method = method});
@@ -332,10 +333,12 @@ TEST(Eigenvalues, SmallSingularValueKeepsItsVectorOnTheLongerSide)
     for (i64 i = 0; i < 49; ++i) values.push_back(0.51 + 0.01 * double(i));
     Spectrum problem = diagonal(values);
     problem.a.rows = 80;
-    const Result result = solve(problem, {.k0 = 2, .side = 'L', .single = true});
-    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
-    EXPECT_NEAR(std::abs(result.x[0]), 1, 1e-3);
-    EXPECT_NEAR(std::abs(result.x[81]), 1, 1e-3);
+    for (const bool single : {false, true}) {
+        const Result result = solve(problem, {.k0 = 2, .side = 'L', .single = single, .pm = {{VOK_EV_DIGITS, 4}}});
+        ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+        EXPECT_NEAR(std::abs(result.x[0]), 1, 1e-3);
+        EXPECT_NEAR(std::abs(result.x[81]), 1, 1e-3);
+    }
 }
 
 TEST(Eigenvalues, SingularValuesWhoseSquaresLeaveTheRange)

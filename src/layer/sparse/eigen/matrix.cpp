@@ -139,7 +139,7 @@ public:
         Owned<I> copy = compressed_rows();
         FormatRecord<I>& rows = *copy->matrix;
         const i64 count = rows.rows_end[rows.rows - 1] - rows.index_base;
-        double* const values = new_array<double>(count);
+        double* const values = new_array<double>(count + 1);  // an empty matrix has an array too
         require(values, VOK_SPARSE_NO_MEMORY);
         std::copy_n(static_cast<const T*>(rows.values), count, values);
         vok_serv_free(std::exchange(rows.values, values));
