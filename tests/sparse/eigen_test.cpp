@@ -279,20 +279,26 @@ Spectrum cantilever(i64 elements, double length)
     return beam;
 }
 
+// Its negative has them at the upper end.
 TEST(Eigenvalues, SmallValuesOfAStiffPencil)
 {
     for (const double length : {1., 1e-4})
-        for (const i64 method : methods)
-            for (const bool single : {false, true})
-                for (const i64 vectors : {0, 1}) {
-                    const Spectrum beam = cantilever(40, length);
-                    const Result result = solve(beam, {.k0 = 3,
-                                                       .method = method,
-                                                       .single = single,
-                                                       .pm = {{VOK_EV_VECTORS, vectors}, {VOK_EV_DIGITS, 0}}});
-                    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
-                    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(result.e[i] / beam.values[i], 1, single ? 1e-3 : 1e-5);
-                }
+        for (const char which : {'S', 'L'}) {
+            Spectrum beam = cantilever(40, length);
+            for (auto& [place, value] : beam.a.at) value *= which == 'S' ? 1 : -1;
+            for (const i64 method : methods)
+                for (const bool single : {false, true})
+                    for (const i64 vectors : {0, 1}) {
+                        const std::map<int, i64> pm{{VOK_EV_VECTORS, vectors}, {VOK_EV_DIGITS, 0}};
+                        const Result result =
+                            solve(beam, {.which = which, .k0 = 3, .method = method, .single = single, .pm = pm});
+                        ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+                        for (size_t i = 0; i < 3; ++i) {
+                            const double value = which == 'S' ? result.e[i] : -result.e[2 - i];
+                            EXPECT_NEAR(value / beam.values[i], 1, single ? 1e-3 : 1e-5);
+                        }
+                    }
+        }
 }
 
 // The random start hardly meets the outermost value, so the run that bounds the spectrum misses it.

@@ -108,7 +108,8 @@ template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
     return pairs;
 }
 
-// By solve(matrices...). For single precision that is worth a try only at the upper end, where values are mostly large.
+// The result of solve(matrices...). It gets those of single precision as copies in double precision, but for a first
+// try at the upper end, where values are mostly large enough.
 template <class T, class Solve, class... Matrices>
 Pairs<T> solve_in_enough_precision(const Request& request, const Solve& solve, const Matrices&... matrices)
 {

@@ -103,7 +103,7 @@ template <class T> bool IntervalSearch<T>::widen()
 
 template <class T> void IntervalSearch<T>::adjust_by_counts()
 {
-    const T finest = T(blurred) * epsilon<T> * std::max(std::abs(enclosure_.low), std::abs(enclosure_.high));
+    const T finest = T(blurred) * epsilon<T> * norm();
     const auto width = [&] { return std::abs(inner_end_ - outer_end_); };
     T few = outer_end_;  // the innermost point that is known to leave too few values
     T distance = std::max(std::abs(inner_end_ - wanted_end()), finest);
