@@ -322,15 +322,27 @@ i64 peak_of_memory()
     return usage.ru_maxrss >> 10;  // MB
 }
 
-// With the crowd in its interval, FEAST needs 2000 vectors and 300 MB.
+// With the crowd in its interval, FEAST needs thousands of vectors and 300 MB.
 TEST(Eigenvalues, FeastKeepsOutOfACrowd)
 {
-    std::vector<double> values;
-    for (double i = 1; i <= 2000; ++i) values.push_back(1 / (i * i));
-    const Spectrum problem = diagonal(values);
+    std::vector<double> squares, decades;
+    for (double i = 1; i <= 2000; ++i) squares.push_back(1 / (i * i));
+    for (double i = 0; i < 4000; ++i) decades.push_back(std::pow(10, -i / 333));
     const i64 before = peak_of_memory();
-    for (const char which : {'S', 'L'}) check(problem, {.which = which, .k0 = 2, .method = VOK_EV_FEAST});
+    for (const auto& values : {squares, decades})
+        for (const char which : {'S', 'L'}) check(diagonal(values), {.which = which, .k0 = 2, .method = VOK_EV_FEAST});
     EXPECT_LT(peak_of_memory() - before, 150);
+}
+
+// Two entries are a million times as large as the wanted values.
+TEST(Eigenvalues, FeastIsAccurateBesidePenalties)
+{
+    Spectrum chain{tridiagonal(57, -1, 2), tridiagonal(57, -1, 2 + 1. / 1024), {}};
+    for (const i64 end : {0, 56}) chain.a.at[{end, end}] += 1e6;
+    const Result expected = solve(chain, {.k0 = 6});
+    const Result result = solve(chain, {.k0 = 6, .method = VOK_EV_FEAST, .single = true, .pm = {{VOK_EV_DIGITS, 0}}});
+    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+    for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(result.e[i] / expected.e[i], 1, 1e-4);
 }
 
 TEST(Eigenvalues, SmallSingularValueKeepsItsVectorOnTheLongerSide)
