@@ -65,6 +65,12 @@ private:
         bool goes_on = true;
     };
 
+    using W = WideReal<T>;
+    // Factors for rows and columns, whose products are about the sizes of the largest entries.
+    struct Units {
+        Array<W> row, column;
+    };
+
     // Up to this error a solution is good.
     double limit() const { return std::max<double>(sizeof(Real<T>) == 4 ? 3e-3 : 1e-7, rule_.tolerance); }
 
@@ -98,34 +104,50 @@ private:
     double lenient_error(i64 start, const T* b)
     {
         if (!std::all_of(b + start, b + start + n_, [](T value) { return std::isfinite(std::abs(value)); })) return 0;
-        if (row_sizes_.empty()) find_units();
-        using W = WideReal<T>;
         // Rounding errors of the row's size stay below the limit in rows whose products are larger than the root of the
         // precision, however many rows there are.
         const W precision = std::numeric_limits<Real<T>>::epsilon();
         const W vanishing = std::min(1000 * W(n_) * precision, 10 * std::sqrt(precision));
-        W largest = 0, error = 0;
-        for (i64 i = 0; i < n_; ++i) largest = worse(largest, W(moduli_[start + i]) * column_sizes_[i]);
+        const Array<W> sizes = sizes_of_rows(&moduli_[start]);
+        W error = 0;
         for (i64 i = 0; i < n_; ++i) {
             const W own = std::abs(residual_[start + i]), given = std::abs(b[start + i]), products = bound_[start + i];
-            const W size = row_sizes_[i] * largest;
-            const bool vanishes = products + given <= vanishing * (size + given);
-            if (own != 0) error = worse(error, own / (products + (vanishes ? size : given)));
+            const bool vanishes = products + given <= vanishing * (sizes[i] + given);
+            if (own != 0) error = worse(error, own / (products + (vanishes ? sizes[i] : given)));
         }
         return std::isnan(error) ? INFINITY : double(error);
     }
 
-    // The unknowns may come in different units, and only in common ones can the largest stand for all.
+    // What the largest products of each row would be if all unknowns were as large as the largest. They may come in
+    // different units, and only in common ones can the largest stand for all. But beside a few huge entries the common
+    // units make other rows look large. So the smaller of the two sizes counts.
+    Array<W> sizes_of_rows(const Real<T>* x)
+    {
+        if (units_.empty()) find_units();
+        Array<W> sizes(n_, INFINITY);
+        for (const Units& units : units_) {
+            W largest = 0;
+            for (i64 j = 0; j < n_; ++j) largest = std::max(largest, W(x[j]) * units.column[j]);
+            for (i64 i = 0; i < n_; ++i) sizes[i] = std::min(sizes[i], units.row[i] * largest);
+        }
+        return sizes;
+    }
+
     void find_units()
     {
-        const Exponents e =
-            equilibrate(n_, [&](const Exponents& scaling, Exponents& least) { system_.lower_costs(scaling, least); });
-        const auto sizes = [&](const Array<double>& exponents) {
-            Array<WideReal<T>> result(n_);
-            for (i64 i = 0; i < n_; ++i) result[i] = std::ldexp(WideReal<T>(1), -int(std::lround(exponents[i])));
-            return result;
-        };
-        row_sizes_ = sizes(e.row), column_sizes_ = sizes(e.column);
+        const auto lower = [&](const Exponents& e, Exponents& least) { system_.lower_costs(e, least); };
+        const Exponents none{Array<double>(n_, 0.0), Array<double>(n_, 0.0)};
+        Exponents least{Array<double>(n_, INFINITY), Array<double>(n_, INFINITY)};
+        lower(none, least);
+        for (const Exponents& e : {Exponents{least.row, none.column}, equilibrate(n_, lower)}) {
+            Units units{Array<W>(n_), Array<W>(n_)};
+            for (i64 i = 0; i < n_; ++i) {
+                units.row[i] = std::exp2(-W(e.row[i]));
+                // An unknown that is in no equation stands for nothing.
+                units.column[i] = least.column[i] == INFINITY ? 0 : std::exp2(-W(e.column[i]));
+            }
+            units_.push_back(std::move(units));
+        }
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
@@ -172,8 +194,8 @@ private:
     const i64 n_;
     const StopRule rule_;
     Array<T> residual_, correction_, best_;
-    Array<Real<T>> moduli_, bound_;                // |x| and |op(A)| |x|
-    Array<WideReal<T>> row_sizes_, column_sizes_;  // of op(A), once they were needed
+    Array<Real<T>> moduli_, bound_;  // |x| and |op(A)| |x|
+    Array<Units> units_;             // the caller's and the common ones, once they were needed
     Array<Column> columns_;
 };
 
