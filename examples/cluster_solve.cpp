@@ -23,11 +23,16 @@ int main(int argc, char** argv)
     std::vector<int> starts{0}, columns;
     std::vector<double> values, b, x(end - first);
     for (int row = first; row < end; ++row) {
-        columns.push_back(row), values.push_back(6), b.push_back(6);
+        columns.push_back(row);
+        values.push_back(6);
+        b.push_back(6);
         for (const int step : {1, side, side * side}) {
             const int place = row / step % side;
             const bool next = place != side - 1, previous = place != 0;
-            if (next) columns.push_back(row + step), values.push_back(-1);
+            if (next) {
+                columns.push_back(row + step);
+                values.push_back(-1);
+            }
             b.back() -= next + previous;
         }
         starts.push_back(int(columns.size()));

@@ -133,9 +133,13 @@ void solver_row()
     std::vector<i32> starts{1}, columns;
     std::vector<double> values, b = numbers(n), x(n);
     for (i32 i = 0; i < n; ++i) {
-        columns.push_back(i + 1), values.push_back(6);
+        columns.push_back(i + 1);
+        values.push_back(6);
         for (const i32 step : {1, side, side * side})
-            if (i / step % side < side - 1) columns.push_back(i + step + 1), values.push_back(-1);
+            if (i / step % side < side - 1) {
+                columns.push_back(i + step + 1);
+                values.push_back(-1);
+            }
         starts.push_back(i32(columns.size()) + 1);
     }
     void* state[64] = {};

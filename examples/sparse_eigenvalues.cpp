@@ -13,9 +13,16 @@ int main()
     std::vector<int32_t> starts{0}, columns;
     std::vector<double> values;
     for (int32_t i = 0; i < n; ++i) {
-        columns.push_back(i), values.push_back(4);
-        if ((i + 1) % side != 0) columns.push_back(i + 1), values.push_back(-1);
-        if (i + side < n) columns.push_back(i + side), values.push_back(-1);
+        columns.push_back(i);
+        values.push_back(4);
+        if ((i + 1) % side != 0) {
+            columns.push_back(i + 1);
+            values.push_back(-1);
+        }
+        if (i + side < n) {
+            columns.push_back(i + side);
+            values.push_back(-1);
+        }
         starts.push_back(int32_t(columns.size()));
     }
     vok_sparse_handle_i4* a = nullptr;

@@ -139,21 +139,32 @@ int main(int argc, char** argv)
     Matrix a = grid(300);
     if (argc > 1) {
         std::ifstream file(argv[1]);
-        if (!file) return std::fprintf(stderr, "can't read %s\n", argv[1]), 1;
+        if (!file) {
+            std::fprintf(stderr, "can't read %s\n", argv[1]);
+            return 1;
+        }
         a = read(file);
-        if (a.n == 0) return std::fprintf(stderr, "%s is no square Matrix Market file with values\n", argv[1]), 1;
+        if (a.n == 0) {
+            std::fprintf(stderr, "%s is no square Matrix Market file with values\n", argv[1]);
+            return 1;
+        }
     }
 
     const std::vector<Complex> b = times(a, std::vector<Complex>(a.n, 1));
     std::vector<Complex> x;
     const bool real =
         a.type == VOK_PDS_REAL_DEFINITE || a.type == VOK_PDS_REAL_INDEFINITE || a.type == VOK_PDS_REAL_GENERAL;
-    if (const int error = real ? solve<double>(a, b, x) : solve<Complex>(a, b, x))
-        return std::fprintf(stderr, "the solver failed with error %d\n", error), 1;
+    if (const int error = real ? solve<double>(a, b, x) : solve<Complex>(a, b, x)) {
+        std::fprintf(stderr, "the solver failed with error %d\n", error);
+        return 1;
+    }
 
     const std::vector<Complex> image = times(a, x);
     double residual = 0, size = 0;
-    for (int i = 0; i < a.n; ++i) residual += std::norm(image[i] - b[i]), size += std::norm(b[i]);
+    for (int i = 0; i < a.n; ++i) {
+        residual += std::norm(image[i] - b[i]);
+        size += std::norm(b[i]);
+    }
     const double relative = std::sqrt(size > 0 ? residual / size : residual);
     std::printf("%d rows, %zu entries, type %d: |A x - b| / |b| = %.1e\n", a.n, a.entries.size(), a.type, relative);
     return std::isfinite(relative) ? 0 : 1;

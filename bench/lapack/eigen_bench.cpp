@@ -51,7 +51,10 @@ template <class T> void vectors(benchmark::State& state)
     const i64 n = state.range(0);
     std::vector<R> d = test::random_values<R>(n), e = test::random_values<R>(n, 2), work(size_t(5 * n));
     if (state.range(1))
-        for (size_t i = 0; i < size_t(n); ++i) d[i] = R(i % 21), e[i] = i % 21 == 20 ? R(1e-7) : R(1);
+        for (size_t i = 0; i < size_t(n); ++i) {
+            d[i] = R(i % 21);
+            e[i] = i % 21 == 20 ? R(1e-7) : R(1);
+        }
     std::vector<R> w = d, beside = e;
     std::vector<i64> iblock(size_t(n), 1), isplit{n}, iwork(static_cast<size_t>(n)), ifail(iwork);
     std::vector<T> z(size_t(n * n));

@@ -17,7 +17,10 @@ struct GridMatrix {
     GridMatrix(i32 type, i32 side, int dimensions) : type(type), n(i32(std::pow(side, dimensions)))
     {
         const bool general = type == VOK_PDS_REAL_GENERAL;
-        const auto add = [&](i32 column, double value) { columns.push_back(column + 1), values.push_back(value); };
+        const auto add = [&](i32 column, double value) {
+            columns.push_back(column + 1);
+            values.push_back(value);
+        };
         for (i32 i = 0; i < n; ++i) {
             add(i, 2 * dimensions);
             for (i32 step = 1; step < n; step *= side) {

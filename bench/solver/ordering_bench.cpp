@@ -13,7 +13,10 @@ void dissect_grid(benchmark::State& state)
 {
     const i32 side = i32(state.range(0)), n = i32(std::pow(side, state.range(1)));
     std::vector<std::vector<i32>> rows(n);
-    const auto join = [&](i32 u, i32 v) { rows[u].push_back(v), rows[v].push_back(u); };
+    const auto join = [&](i32 u, i32 v) {
+        rows[u].push_back(v);
+        rows[v].push_back(u);
+    };
     std::mt19937 bits(1);
     for (i32 v = 0; v < n; ++v) {
         for (i32 step = 1; step < n; step *= side)

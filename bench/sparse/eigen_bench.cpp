@@ -29,7 +29,9 @@ void smallest(benchmark::State& state, test::Spectrum (*grid)(i64, i64), i64 sid
     std::vector<double> e(static_cast<size_t>(count)), res(e), x(size_t(problem.a.cols * count));
     const auto solve = [&] {
         i32 pm[VOK_EV_PARAMETERS] = {}, k = 0;
-        pm[VOK_EV_DIGITS] = 9, pm[VOK_EV_METHOD] = method, pm[VOK_EV_VECTORS] = 1;
+        pm[VOK_EV_DIGITS] = 9;
+        pm[VOK_EV_METHOD] = method;
+        pm[VOK_EV_VECTORS] = 1;
         if (b.handle)
             vok_sparse_d_gv_i4("S", pm, a.handle, general, b.handle, general, count, &k, e.data(), x.data(),
                                res.data());

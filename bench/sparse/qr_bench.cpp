@@ -17,7 +17,10 @@ struct Gradient {
 
     explicit Gradient(i32 side) : x(side * side)
     {
-        const auto add = [&](i32 column, double value) { columns.push_back(column), values.push_back(value); };
+        const auto add = [&](i32 column, double value) {
+            columns.push_back(column);
+            values.push_back(value);
+        };
         for (i32 j = 0; j < side * side; ++j)
             for (const i32 step : {0, 1, side}) {
                 add(j, step ? -1 : 0.1);

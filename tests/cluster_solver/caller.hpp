@@ -26,7 +26,12 @@ struct ClusterCaller : SolverCaller {
 
     using SolverCaller::SolverCaller;
 
-    void choose_spread_path() { iparm[0] = 1, iparm[1] = 5, iparm[20] = 1; }
+    void choose_spread_path()
+    {
+        iparm[0] = 1;
+        iparm[1] = 5;
+        iparm[20] = 1;
+    }
 
     i64 layout() const { return iparm[39]; }
     i64 block() const { return std::max<i64>(iparm[36], 1); }
@@ -38,9 +43,12 @@ struct ClusterCaller : SolverCaller {
     // Of a row that several ranks have, some entries are split among them and the others go to one of them.
     void pass(const SparseMatrix& matrix)
     {
-        mtype = matrix.type, n = matrix.n() / block();
-        iparm[40] = rows().first + 1, iparm[41] = rows().end;
-        ia = ja = std::vector<i64>(), a = Numbers();
+        mtype = matrix.type;
+        n = matrix.n() / block();
+        iparm[40] = rows().first + 1;
+        iparm[41] = rows().end;
+        ia = ja = std::vector<i64>();
+        a = Numbers();
         if (rows().empty()) return;
         SolverCaller::pass(matrix);
         const std::vector<i64> start = std::exchange(ia, {}), column = std::exchange(ja, {});
@@ -131,7 +139,8 @@ inline double allowed_distance(const SolverCaller& caller) { return caller.singl
 
 inline void expect_solved(ClusterCaller& c, const System& system, i64 phase = 13)
 {
-    c.pass(system.a), c.pass(system.b);
+    c.pass(system.a);
+    c.pass(system.b);
     EXPECT_EQ(c.call(phase), 0);
     EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
 }

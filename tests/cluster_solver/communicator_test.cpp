@@ -37,14 +37,17 @@ INSTANTIATE_TEST_SUITE_P(Pieces, Messages, testing::Values(cluster::longest_mess
 std::vector<i64> counting(i64 first, i64 count)
 {
     std::vector<i64> numbers(count);
-    return std::iota(numbers.begin(), numbers.end(), first), numbers;
+    std::iota(numbers.begin(), numbers.end(), first);
+    return numbers;
 }
 
 TEST_P(Messages, PartsOfUnequalLengthArrive)
 {
     std::vector<i64> start(1, 0), in_start(1, 0);
-    for (i64 r = 0; r < rank_count(); ++r)
-        start.push_back(start.back() + r * unit), in_start.push_back((r + 1) * own * unit);
+    for (i64 r = 0; r < rank_count(); ++r) {
+        start.push_back(start.back() + r * unit);
+        in_start.push_back((r + 1) * own * unit);
+    }
     const std::vector<i64> all = counting(0, start.back()), part = counting(start[own], own * unit);
 
     for (const int root : {0, rank_count() / 2}) {

@@ -31,10 +31,18 @@ TEST(AllPaths, SolveAllTypesAndOperations)
                                 Caller(single, wide, on_disk)};
             callers[0].pass(a);
             for (Caller& c : callers) {
-                c.mtype = type, c.n = a.n(), c.ia = callers[0].ia, c.ja = callers[0].ja, c.a = callers[0].a;
+                c.mtype = type;
+                c.n = a.n();
+                c.ia = callers[0].ia;
+                c.ja = callers[0].ja;
+                c.a = callers[0].a;
                 ASSERT_EQ(c.call(12), 0) << type;
             }
-            for (Caller& c : callers) c.ia.clear(), c.ja.clear(), c.a.clear();
+            for (Caller& c : callers) {
+                c.ia.clear();
+                c.ja.clear();
+                c.a.clear();
+            }
             for (const int operation : {0, 1, 2}) {
                 const Numbers x = right_sides(a, std::array{1, 3, 1, 6, 17}[(operation + turn) % 5]);
                 const Numbers b = a.times(x, operation);
@@ -59,12 +67,17 @@ TEST_P(ClusterEntry, TakesAllLayoutsAndBlocks)
             const i64 blocks = std::array{0, 3, -60}[turn % 3];
             SCOPED_TRACE(testing::Message() << "layout " << layout << ", cut " << int(cut) << ", type " << type);
             Caller c(turn % 4 == 3, turn % 2);
-            c.cut = cut, c.iparm[39] = layout, c.iparm[36] = blocks, c.iparm[34] = turn / 3 % 2;
+            c.cut = cut;
+            c.iparm[39] = layout;
+            c.iparm[36] = blocks;
+            c.iparm[34] = turn / 3 % 2;
             c.iparm[5] = layout % 2 == 0 && turn % 2;
-            c.iparm[0] = 1, c.iparm[20] = turn % 2;
+            c.iparm[0] = 1;
+            c.iparm[20] = turn % 2;
             const System system(
                 turn % 7 == 2 ? wide_separator(type, 3, 300) : grid_matrix(type, 7, 6, 2, blocks ? 3 : 1), 2);
-            c.pass(system.a), c.a.clear();  // without scaling, the analysis needs no values
+            c.pass(system.a);
+            c.a.clear();  // without scaling, the analysis needs no values
             EXPECT_EQ(c.call(11), 0);
             expect_solved(c, system, 23);
             ++turn;
@@ -76,7 +89,8 @@ TEST_P(ClusterEntry, SolvesSystemsWithFewerRowsThanRanks)
     for (const i64 n : {1, 2, 5})
         for (const Cut cut : {Cut::reversed, Cut::copies}) {
             Caller c;
-            c.cut = cut, c.iparm[39] = 2;
+            c.cut = cut;
+            c.iparm[39] = 2;
             expect_solved(c, System(cut == Cut::copies ? matrix_on(-2, n, {}) : grid_matrix(11, n, 1)));
         }
     Caller empty;
@@ -89,13 +103,17 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     for (const int type : {-2, -4, 6}) {
         // Nothing on the diagonal of the separator: its panels travel with 2x2 pivots.
         SparseMatrix a = wide_separator(type, 1, 300);
-        for (i64 i = 0; i < 300; ++i) a.set(i, i, 0), a.set(i, i ^ 1, 1000);
+        for (i64 i = 0; i < 300; ++i) {
+            a.set(i, i, 0);
+            a.set(i, i ^ 1, 1000);
+        }
         const System system(a);
         Caller c;
         SolverCaller alone;
         alone.pass(a);
         alone.call(12);
-        c.pass(a), c.pass(system.b);
+        c.pass(a);
+        c.pass(system.b);
         EXPECT_EQ(c.call(13), 0);
         EXPECT_LE(c.distance_from(system.x), GetParam() == central ? 1e-12 : 1e-9);  // only that path has a matching
         for (const int place : {13, 21, 22}) EXPECT_EQ(c.iparm[place], alone.iparm[place]) << type;
@@ -116,7 +134,12 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     a.rows.resize(a.n() + 2);
     a.set(144, 145, 1);
     Caller c;
-    c.iparm[0] = 1, c.iparm[20] = 0, c.iparm[9] = 5, c.iparm[7] = -9, c.iparm[25] = -1, c.iparm[39] = 3;
+    c.iparm[0] = 1;
+    c.iparm[20] = 0;
+    c.iparm[9] = 5;
+    c.iparm[7] = -9;
+    c.iparm[25] = -1;
+    c.iparm[39] = 3;
     expect_solved(c, System(a));
     EXPECT_GT(c.iparm[13], 0);
     EXPECT_GT(c.iparm[6], 1);
@@ -127,7 +150,9 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     for (const double factor : {1e20, double(NAN)}) {
         System system(a, 2);
         for (i64 i = 0; i < a.n(); ++i) system.b[i] *= i < 144 ? factor : 0;
-        c.pass(system.b), c.iparm[8] = 14, c.iparm[25] = -1;
+        c.pass(system.b);
+        c.iparm[8] = 14;
+        c.iparm[25] = -1;
         EXPECT_EQ(c.call(33), 0);
         std::copy_n(system.x.begin(), a.n(), c.x.begin());
         EXPECT_LE(c.distance_from(system.x), 1e-12) << factor;
@@ -153,9 +178,12 @@ TEST_P(ClusterEntry, HandsOutABadSolutionWithAnError)
             caller->iparm[VOK_PDS_BACKWARD_ERROR] = -1;
             caller->iparm[VOK_PDS_FAILING_ROW] = 77;
         }
-        c.iparm[VOK_PDS_LAYOUT] = layout, c.iparm[VOK_PDS_SOLUTION_OVER_B] = over_b;
-        c.pass(a), c.pass(system.b);
-        alone.pass(a), alone.pass(system.b);
+        c.iparm[VOK_PDS_LAYOUT] = layout;
+        c.iparm[VOK_PDS_SOLUTION_OVER_B] = over_b;
+        c.pass(a);
+        c.pass(system.b);
+        alone.pass(a);
+        alone.pass(system.b);
         EXPECT_EQ(alone.call(13), VOK_PDS_SINGULAR);
         EXPECT_EQ(c.call(13), VOK_PDS_SINGULAR);
         EXPECT_LE(c.distance_from(alone.x), 1e-12);
@@ -182,9 +210,11 @@ TEST_P(ClusterEntry, JudgesRowsByTheirUnits)
     for (const auto& [a, b] : {std::pair{chain, units}, {waves, right_sides(waves)}}) {
         Caller c;
         c.iparm[VOK_PDS_PARAMETERS_GIVEN] = c.iparm[VOK_PDS_PIVOTING] = 1;
-        c.iparm[VOK_PDS_MOST_STEPS] = 10, c.iparm[VOK_PDS_SMALL_PIVOTS] = 16;
+        c.iparm[VOK_PDS_MOST_STEPS] = 10;
+        c.iparm[VOK_PDS_SMALL_PIVOTS] = 16;
         c.iparm[VOK_PDS_LAYOUT] = 3;
-        c.pass(a), c.pass(b);
+        c.pass(a);
+        c.pass(b);
         EXPECT_EQ(c.call(13), 0);
         EXPECT_LT(a.type == 11 ? 0 : backward_error(a, c.x, b), 1e-7);
     }
@@ -193,7 +223,10 @@ TEST_P(ClusterEntry, JudgesRowsByTheirUnits)
 TEST_P(ClusterEntry, AFactorThatOverflowsIsAnError)
 {
     SparseMatrix star{11, decltype(star.rows)(200)};
-    for (i64 i = 0; i < star.n(); ++i) star.rows[i][0] = star.rows[0][i] = 1e302, star.rows[i][i] = 1e292;
+    for (i64 i = 0; i < star.n(); ++i) {
+        star.rows[i][0] = star.rows[0][i] = 1e302;
+        star.rows[i][i] = 1e292;
+    }
     Caller c;
     c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
     c.pass(star);
@@ -206,7 +239,8 @@ TEST_P(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
     const System first(matrix_on(1, 400, grid_edges(20, 20), 1, 1)),
         second(matrix_on(1, 400, grid_edges(20, 20), 1, 2));
     Caller c;
-    c.maxfct = 2, c.iparm[39] = 1;
+    c.maxfct = 2;
+    c.iparm[39] = 1;
     expect_solved(c, first);
     c.mnum = 2;
     EXPECT_EQ(c.call(33), -1);
@@ -225,7 +259,8 @@ TEST_P(ClusterEntry, ATriangleMayGetItsDiagonalAfterTheAnalysis)
     SparseMatrix hollow = system.a;
     for (i64 i = 0; i < hollow.n(); i += 2) hollow.rows[i].erase(i);
     Caller c;
-    c.iparm[0] = 1, c.iparm[39] = 2;
+    c.iparm[0] = 1;
+    c.iparm[39] = 2;
     c.pass(hollow);
     EXPECT_EQ(c.call(11), 0);
     expect_solved(c, system, 23);
@@ -263,13 +298,18 @@ TEST_P(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
         {"no values", [](ClusterCaller& c) { c.a = Numbers(); }},
         {"no x", [](ClusterCaller& c) { c.x = Numbers(); }},
         {"an unknown layout", [](ClusterCaller& c) { c.iparm[39] = 4; }},
-        {"a solution over b that can't hold it", [](ClusterCaller& c) { c.iparm[39] = 3, c.iparm[5] = 1; }},
+        {"a solution over b that can't hold it",
+         [](ClusterCaller& c) {
+             c.iparm[39] = 3;
+             c.iparm[5] = 1;
+         }},
         {"another number of columns", [](ClusterCaller& c) { c.nrhs = rank_count() > 1 ? 0 : -1; }},
     };
     for (const auto& [name, spoil] : faults) {
         Caller c;
         c.iparm[39] = 2;
-        c.pass(system.a), c.pass(system.b);
+        c.pass(system.a);
+        c.pass(system.b);
         if (own_rank() == rank_count() - 1) spoil(c);
         EXPECT_EQ(c.call(13), -1) << name;
         EXPECT_EQ(c.call(331), -1) << name;
@@ -281,7 +321,9 @@ TEST_P(ClusterEntry, ARefusedCallKeepsTheFactorAndAFailedOneLosesIt)
     const System system(grid_matrix(2, 6, 6));
     const bool last = own_rank() == rank_count() - 1;
     Caller c;
-    c.cut = Cut::reversed, c.iparm[39] = 2, c.maxfct = 2;
+    c.cut = Cut::reversed;
+    c.iparm[39] = 2;
+    c.maxfct = 2;
     expect_solved(c, system);
     for (const i64 phase : {12, 13, 22}) {
         if (last) c.a[0] = INFINITY;
@@ -291,7 +333,8 @@ TEST_P(ClusterEntry, ARefusedCallKeepsTheFactorAndAFailedOneLosesIt)
     c.iparm[36] = 1 << 30;
     EXPECT_EQ(c.call(12), -2);
 
-    c.iparm[36] = 0, c.mnum = 2;
+    c.iparm[36] = 0;
+    c.mnum = 2;
     for (const i64 allowed : {0, 1, 3, 8}) {
         expect_solved(c, system, 23);
         if (last) vok_core_test_fail_allocations_after(allowed);
@@ -308,8 +351,11 @@ TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)
     const System system(grid_matrix(11, 8, 8), 2);
     for (const int rank : {0, rank_count() - 1}) {
         Caller c;
-        c.cut = Cut::overlapping, c.iparm[39] = 2, c.iparm[25] = -1;
-        c.pass(system.a), c.pass(system.b);
+        c.cut = Cut::overlapping;
+        c.iparm[39] = 2;
+        c.iparm[25] = -1;
+        c.pass(system.a);
+        c.pass(system.b);
         for (const i64 phase : {11, 22, 33}) EXPECT_GT(starve(rank, [&] { return c.call(phase); }), 0) << phase;
         EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
         if (rank_count() == 1) break;
@@ -345,7 +391,8 @@ TEST_P(ClusterEntry, AllHearThatThereIsNoCommunicatorLeft)
         if (!runs_out) communicators.give_back(enough);
         i64 given = 0;
         Caller c;
-        c.pass(system.a), c.pass(system.b);
+        c.pass(system.a);
+        c.pass(system.b);
         for (const i64 phase : {11, 22, 33}) {
             i64 error = c.call(phase);
             for (; error != 0 && given < enough; ++given, error = c.call(phase)) {

@@ -67,7 +67,10 @@ template <class Call> int64_t starve(int rank, const Call& call, int64_t step = 
         if (failed == 0) return failures;
         EXPECT_EQ(failed, rank_count()) << "after " << failures * step << " allocations";
         EXPECT_EQ(status, -2) << "after " << failures * step << " allocations";
-        if (failures > 5000) return ADD_FAILURE() << "it never succeeds", failures;
+        if (failures > 5000) {
+            ADD_FAILURE() << "it never succeeds";
+            return failures;
+        }
     }
 }
 

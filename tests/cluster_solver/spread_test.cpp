@@ -52,7 +52,10 @@ Edges complete(i64 n)
 Edges borders(i64 n)
 {
     Edges edges;
-    for (i64 v = 1; v < n - 1; ++v) edges.emplace_back(0, v), edges.emplace_back(v, n - 1);
+    for (i64 v = 1; v < n - 1; ++v) {
+        edges.emplace_back(0, v);
+        edges.emplace_back(v, n - 1);
+    }
     return edges;
 }
 
@@ -92,7 +95,8 @@ TEST(SpreadDissection, SeparatesAndKeepsTheFillLow)
     for (const auto& graph : graphs) {
         SCOPED_TRACE(graph.name);
         Caller c;
-        c.iparm[39] = 1, c.cut = graph.n % 3 ? Cut::in_order : Cut::none_on_root;
+        c.iparm[39] = 1;
+        c.cut = graph.n % 3 ? Cut::in_order : Cut::none_on_root;
         c.pass(matrix_on(2, graph.n, graph.edges));
         ASSERT_EQ(c.call(11), 0);
         EXPECT_LE(std::reduce(c.path().whole.col_counts.begin(), c.path().whole.col_counts.end()), graph.most_entries);
@@ -101,7 +105,8 @@ TEST(SpreadDissection, SeparatesAndKeepsTheFillLow)
         ASSERT_EQ(vok_cpds_lp64_my_metis_omp(c.pt[0], sizes.data()), 0);
         const auto& position = c.path().dissection.position;
         std::vector<i32> sorted(position.begin(), position.end()), all(graph.n);
-        std::ranges::sort(sorted), std::iota(all.begin(), all.end(), 0);
+        std::ranges::sort(sorted);
+        std::iota(all.begin(), all.end(), 0);
         ASSERT_EQ(sorted, all);
         ASSERT_EQ(std::reduce(sizes.begin(), sizes.end()), graph.n);
         EXPECT_LE(sizes.end()[-2], rank_count() > 1 ? graph.most_at_root : graph.n);
@@ -164,8 +169,11 @@ TEST(SpreadPath, GathersTheSchurComplementAndSolvesAroundIt)
             const i64 step = wide ? 2 : 13;
             const System system(blocks ? grid_matrix(type, 9, 8, 1, 4) : grid_matrix(type, 10, 10, 3), 2);
             Caller c(false, turn % 5 == 0);
-            c.iparm[35] = turn % 7 ? 2 : 1, c.iparm[36] = blocks ? -80 : 0, c.iparm[59] = on_disk;
-            c.pass(system.a), c.mark_every(step);
+            c.iparm[35] = turn % 7 ? 2 : 1;
+            c.iparm[36] = blocks ? -80 : 0;
+            c.iparm[59] = on_disk;
+            c.pass(system.a);
+            c.mark_every(step);
             const Numbers expected = own_rank() == 0 ? schur_complement(system.a, step) : Numbers();
             c.x.assign(expected.size(), nan_value<Number>());
             const Numbers values = std::exchange(c.a, {});
@@ -192,7 +200,8 @@ TEST(SpreadPath, KeepsNoSchurComplementAsRows)
     for (const i64 mode : {3, 4}) {
         Caller c;
         c.iparm[VOK_PDS_SCHUR] = mode;
-        c.pass(grid_matrix(2, 4, 4)), c.mark_every(3);
+        c.pass(grid_matrix(2, 4, 4));
+        c.mark_every(3);
         c.x.resize(36);
         EXPECT_EQ(c.call(12), VOK_PDS_BAD_ARGUMENT);
     }
@@ -204,15 +213,20 @@ TEST(SpreadPath, SolvesPartiallyLikeOneProcess)
         const System system(grid_matrix(type, 11, 9, 2), 2);
         Caller c;
         SolverCaller alone;
-        c.iparm[30] = alone.iparm[30] = 1, c.iparm[59] = type == 11;
-        c.pass(system.a), alone.pass(system.a);
-        c.mark_every(7), alone.perm = c.perm;
+        c.iparm[30] = alone.iparm[30] = 1;
+        c.iparm[59] = type == 11;
+        c.pass(system.a);
+        alone.pass(system.a);
+        c.mark_every(7);
+        alone.perm = c.perm;
         ASSERT_EQ(c.call(12), 0);
         alone.call(12);
         for (const i64 mode : {1, 2, 3, 0}) {
             c.iparm[30] = alone.iparm[30] = mode;
-            c.pass(system.b), alone.pass(system.b);
-            std::ranges::fill(c.x, 7), std::ranges::fill(alone.x, 7);
+            c.pass(system.b);
+            alone.pass(system.b);
+            std::ranges::fill(c.x, 7);
+            std::ranges::fill(alone.x, 7);
             EXPECT_EQ(c.call(33), 0);
             alone.call(33);
             EXPECT_LE(c.distance_from(alone.x), 1e-12) << type << ", mode " << mode;
@@ -225,7 +239,8 @@ TEST(SpreadPath, RanksHoldTheirShareOnly)
     const System system(grid_matrix(1, 18, 18, 18));
     Caller c, disk;
     disk.iparm[59] = 1;
-    expect_solved(c, system), expect_solved(disk, system);
+    expect_solved(c, system);
+    expect_solved(disk, system);
     auto& path = c.path();
     const double most[] = {1, 0.7, 0.6, 0.5}, share = most[std::min(rank_count(), 4) - 1];
     const i64 own = std::ssize(path.slots[0].l_val), whole = path.whole.symbolic.structure().l_size();
@@ -254,7 +269,9 @@ TEST(SpreadPath, AllHearThatOneRankHasNoDisk)
     setenv("TMPDIR", folder.c_str(), true);
 
     rlimit limit, small;
-    getrlimit(RLIMIT_FSIZE, &limit), small = limit, small.rlim_cur = 2000;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    small = limit;
+    small.rlim_cur = 2000;
     std::signal(SIGXFSZ, SIG_IGN);
     if (last) setrlimit(RLIMIT_FSIZE, &small);
     const i64 error = c.call(22);
@@ -268,7 +285,9 @@ TEST(SpreadPath, ASolveThatOneRankCannotReadKeepsTheFactorAndB)
     for (const i64 columns : {1, 3, 17}) {
         const System system(grid_matrix(-2, 20, 20), columns);
         Caller c;
-        c.iparm[59] = 1, c.iparm[5] = 1, c.iparm[7] = columns == 3;
+        c.iparm[59] = 1;
+        c.iparm[5] = 1;
+        c.iparm[7] = columns == 3;
         expect_solved(c, system);
 
         solver::Store away;
@@ -320,7 +339,8 @@ TEST(SpreadSteps, RunOneByOne)
     for (const bool on_disk : {false, true}) {
         const System system(grid_matrix(on_disk ? -4 : 13, 9, 8, 1, 2), 2);
         Caller c(false, true);
-        c.iparm[36] = -50, c.iparm[59] = on_disk;
+        c.iparm[36] = -50;
+        c.iparm[59] = on_disk;
         c.pass(system.a);
         ASSERT_EQ(c.call(12), 0);
         void* const handle = c.pt[0];
@@ -347,7 +367,9 @@ TEST(SpreadSteps, RunOneByOne)
         EXPECT_EQ(vok_cpds_fwd_perm_sol_cmplx(handle), -1);
         Numbers b = system.b, x(b.size());
         for (Z& value : b) value *= 2;
-        path.b = b.data(), path.x = x.data(), path.nrhs = 2;
+        path.b = b.data();
+        path.x = x.data();
+        path.nrhs = 2;
         for (const auto step :
              {vok_cpds_fwd_perm_sol_cmplx, vok_cpds_slv_omp_driver_nrhs_cmplx, vok_cpds_bwd_perm_sol_cmplx})
             EXPECT_EQ(step(handle), 0);
@@ -361,7 +383,8 @@ TEST(SpreadSteps, RunOneByOne)
         auto& iparm = path.whole.iparm;
         iparm[7] = -1;
         EXPECT_EQ(vok_cpds_refinement_cmplx(handle), -4);
-        iparm[7] = 0, iparm[25] = -1;
+        iparm[7] = 0;
+        iparm[25] = -1;
         EXPECT_EQ(vok_cpds_refinement_cmplx(handle), 0);
         const Numbers half_product = system.a.times(x);
         double squares = 0, of_first_b = 0;
@@ -369,7 +392,9 @@ TEST(SpreadSteps, RunOneByOne)
         for (i64 i = 0; i < c.n; ++i) of_first_b += std::norm(b[i]);
         const double estimate = std::sqrt(squares / double(b.size()) / of_first_b);
         EXPECT_NEAR(own_rank() == 0 ? std::bit_cast<float>(i32(iparm[25])) / estimate : 1, 1, 1e-6);
-        iparm[7] = 9, iparm[8] = 12, iparm[25] = -1;
+        iparm[7] = 9;
+        iparm[8] = 12;
+        iparm[25] = -1;
         EXPECT_EQ(vok_cpds_refinement_cmplx(handle), 0);
         EXPECT_LE(own_rank() == 0 ? largest_difference(x, system.x) : 0, 1e-12);
         EXPECT_EQ(iparm[6], 2);

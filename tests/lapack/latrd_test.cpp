@@ -44,7 +44,10 @@ protected:
         // What the reduction leaves undone is NaN on both sides.
         for (size_t i = 0; i < ours.e.size(); ++i) {
             ASSERT_EQ(std::isnan(ours.e[i]), std::isnan(expected.e[i]));
-            if (std::isnan(ours.e[i])) ours.e[i] = expected.e[i] = 0, ours.tau[i] = expected.tau[i] = 0;
+            if (std::isnan(ours.e[i])) {
+                ours.e[i] = expected.e[i] = 0;
+                ours.tau[i] = expected.tau[i] = 0;
+            }
         }
         const Real<T> allowed = tolerance<T>(20 * n);
         expect_near(ours.e, expected.e, allowed);

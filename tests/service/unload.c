@@ -28,10 +28,19 @@ int main(int count, char** arguments)
     for (int round = 0; round < 3; ++round) {
         void* library = count > 1 ? dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL) : NULL;
         gemm* const dgemm = library ? (gemm*)dlsym(library, "vok_blas_dgemm") : NULL;
-        if (!dgemm) return puts("the library can't be loaded"), 1;
-        if (round == 0 && thread_count() != 1) return puts("loading it started threads"), 1;
+        if (!dgemm) {
+            puts("the library can't be loaded");
+            return 1;
+        }
+        if (round == 0 && thread_count() != 1) {
+            puts("loading it started threads");
+            return 1;
+        }
         dgemm("N", "N", &n, &n, &n, &one, a, &n, a, &n, &zero, c, &n);
-        if (c[0] != 4 || c[1] != 0) return puts("wrong product"), 1;
+        if (c[0] != 4 || c[1] != 0) {
+            puts("wrong product");
+            return 1;
+        }
         dlclose(library);
         usleep(20000); /* the threads go to sleep meanwhile */
     }

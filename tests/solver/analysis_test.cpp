@@ -52,7 +52,10 @@ Lists graph_of(const Lists& pattern)
     Lists graph(pattern.size());
     for (i64 i = 0; i < i64(pattern.size()); ++i)
         for (const i64 j : pattern[i])
-            if (i != j) graph[i].insert(j), graph[j].insert(i);
+            if (i != j) {
+                graph[i].insert(j);
+                graph[j].insert(i);
+            }
     return graph;
 }
 
@@ -80,7 +83,8 @@ void expect_lists_and_links(const Symbolic<i64>& symbolic, const Lists& fill)
         for (i64 j = first; j < end; ++j) {
             ASSERT_EQ(structure.list(s)[j - first], j + 1);
             ASSERT_TRUE(std::ranges::includes(structure.list(s), plus(indices(fill[j]), 1))) << "column " << j;
-            needed += double(fill[j].size() + 1), stored += double(end - j + i64(below.size()));
+            needed += double(fill[j].size() + 1);
+            stored += double(end - j + i64(below.size()));
         }
         ASSERT_EQ(symbolic.parent[s], below.empty() ? 0 : symbolic.sn_of_col[below[0] - 1]);
         for (size_t k = 0; k < below.size(); ++k)
@@ -169,8 +173,12 @@ TEST(Matching, HasTheLargestProductAndExponentsThatProveIt)
         do {
             double sum = 0;
             i64 matched = 0;
-            for (i64 i = 0; i < n; ++i) sum += cost[i * n + column[i]], matched += cost[i * n + column[i]] != INFINITY;
-            least = std::min(least, sum), most_matched = std::max(most_matched, matched);
+            for (i64 i = 0; i < n; ++i) {
+                sum += cost[i * n + column[i]];
+                matched += cost[i * n + column[i]] != INFINITY;
+            }
+            least = std::min(least, sum);
+            most_matched = std::max(most_matched, matched);
         } while (std::ranges::next_permutation(column).found);
 
         const solver::Matching<i64> matching({{n, rows.start.data(), rows.column.data()}, cost.data()});
@@ -223,8 +231,12 @@ struct Steps {
     Steps(const Lists& pattern, bool unsym)
     {
         const Rows rows(pattern, 0);
-        ia.assign(rows.start.begin(), rows.start.end()), ja.assign(rows.column.begin(), rows.column.end());
-        handle.n = i64(pattern.size()), handle.ia = ia.data(), handle.ja = ja.data(), handle.unsym = unsym;
+        ia.assign(rows.start.begin(), rows.start.end());
+        ja.assign(rows.column.begin(), rows.column.end());
+        handle.n = i64(pattern.size());
+        handle.ia = ia.data();
+        handle.ja = ja.data();
+        handle.unsym = unsym;
     }
 
     // Fails each of its allocations first.
@@ -255,7 +267,8 @@ TEST(HandleSteps, MakeTheGraphTheWholeRowsAndTheCounts)
         const i64 held = h.memory.current;
         EXPECT_EQ(held, i64(4 * (3 * (o.n + 1) + steps.ja.size() + h.adjncy.size())));
 
-        h.new_to_old.assign(o.perm.begin(), o.perm.end()), h.old_to_new.assign(o.iperm.begin(), o.iperm.end());
+        h.new_to_old.assign(o.perm.begin(), o.perm.end());
+        h.old_to_new.assign(o.iperm.begin(), o.iperm.end());
         h.etree_parent.assign(o.parent.begin(), o.parent.end());
         h.col_counts.resize(o.n);
         steps.run(vok_pds_lp64_sp_pds_nnz_count_omp);
@@ -290,7 +303,9 @@ TEST(HandleSteps, GroupRowsThatAreAlike)
             Handle<i32>& h = steps.handle;
             std::vector<i32> marks(8);
             if (c.marked >= 0) marks[c.marked] = h.iparm[35] = 1;
-            h.row_select = marks.data(), h.iparm[36] = -c.percent, h.step_threads = threads;
+            h.row_select = marks.data();
+            h.iparm[36] = -c.percent;
+            h.step_threads = threads;
             steps.run(vok_pds_lp64_sp_pds_create_pattern_for_metis_omp);
             steps.run(vok_pds_lp64_sp_pds_create_vbsr_omp);
             EXPECT_EQ(indices(h.block_start), c.block_start);
@@ -362,16 +377,21 @@ struct Storage {
         for (i64 f = 0, end; f < o.n; f = end) {
             end = std::min(f + 3, o.n);
             std::set<i64> list;
-            for (i64 j = f; j < end; ++j) list.insert(j), list.insert(o.fill[j].begin(), o.fill[j].end());
             for (i64 j = f; j < end; ++j) {
-                l_start.push_back(i64(lower.size()) + 1), u_start.push_back(i64(upper.size()) + 1);
+                list.insert(j);
+                list.insert(o.fill[j].begin(), o.fill[j].end());
+            }
+            for (i64 j = f; j < end; ++j) {
+                l_start.push_back(i64(lower.size()) + 1);
+                u_start.push_back(i64(upper.size()) + 1);
                 for (const i64 i : list) {
                     lower.emplace_back(o.perm[i], o.perm[j]);
                     if (i >= end) upper.emplace_back(o.perm[j], o.perm[i]);
                 }
             }
             for (const i64 i : list) lists.push_back(i + 1);
-            first.push_back(end + 1), list_start.push_back(i64(lists.size()) + 1);
+            first.push_back(end + 1);
+            list_start.push_back(i64(lists.size()) + 1);
         }
     }
 };
@@ -380,7 +400,10 @@ struct Storage {
 SparseMatrix with_long_rows(int type)
 {
     Edges edges = random_edges(150, 900);
-    for (i64 i = 1; i < 150; ++i) edges.emplace_back(0, i), edges.emplace_back(i < 120 && i != 7 ? 7 : 0, i);
+    for (i64 i = 1; i < 150; ++i) {
+        edges.emplace_back(0, i);
+        edges.emplace_back(i < 120 && i != 7 ? 7 : 0, i);
+    }
     return matrix_on(type, 150, edges);
 }
 
@@ -500,7 +523,8 @@ TEST(VariableBlocks, FollowTheThresholdInItsOwnPrecisionAcrossChunks)
 {
     // Rows 0 and 1 have ten columns and share nine; the other rows are there for symmetry.
     Lists pattern(11);
-    pattern[0] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}, pattern[1] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 10};
+    pattern[0] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9};
+    pattern[1] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 10};
     for (const i32 threads : thread_counts) {
         const ThreadCap cap(threads);
         Converted<double, i32> wide;

@@ -18,8 +18,10 @@ template <class T, class I> struct Described {
     Described(const MadeUpFactor& made, bool scaled) : made(made), scaled(scaled), perm(made.nodes), match(made.order)
     {
         std::mt19937 bits;
-        std::iota(perm.begin(), perm.end(), 1), std::iota(match.begin(), match.end(), 1);
-        std::ranges::shuffle(perm, bits), std::ranges::shuffle(match, bits);
+        std::iota(perm.begin(), perm.end(), 1);
+        std::iota(match.begin(), match.end(), 1);
+        std::ranges::shuffle(perm, bits);
+        std::ranges::shuffle(match, bits);
         std::vector<i64> widths(made.nodes);
         for (i64 k = 0; k < made.nodes; ++k) widths[perm[k] - 1] = made.vb_row[k + 1] - made.vb_row[k];
         for (const i64 width : widths) block_start.push_back(I(block_start.back() + width));
@@ -27,9 +29,17 @@ template <class T, class I> struct Described {
             for (i64 row = block_start[node - 1]; row < block_start[node]; ++row) row_of.push_back(row - 1);
         for (i64 i = 0; i < 2 * made.order; ++i) scaling.push_back(Real<T>(1 + bits() % 8) / 4);
 
-        words[0] = made.nodes, words[4] = 1 + is_complex<T>, words[11] = made.form.type, words[14] = 8;
-        words[22] = made.most_below, words[30] = made.supernodes, words[50] = made.form.two_by_two ? 1 : 2;
-        words[59] = 4, words[66] = scaled, words[104] = made.block(), words[106] = made.form.block == 0;
+        words[0] = made.nodes;
+        words[4] = 1 + is_complex<T>;
+        words[11] = made.form.type;
+        words[14] = 8;
+        words[22] = made.most_below;
+        words[30] = made.supernodes;
+        words[50] = made.form.two_by_two ? 1 : 2;
+        words[59] = 4;
+        words[66] = scaled;
+        words[104] = made.block();
+        words[106] = made.form.block == 0;
     }
 
     // What the factor stands for is B(i, j) = r[q(i)] A(q(i), p(j)) c[p(j)].
@@ -51,7 +61,8 @@ template <class T, class I> struct Described {
     std::vector<T> solve(std::vector<T> b, i64 steps = 0)
     {
         std::vector<T> x(b.size(), nan_value<T>()), work(made.order, nan_value<T>());
-        words[54] = steps, words[49] = 99;
+        words[54] = steps;
+        words[49] = 99;
         sssslv_thr_vavoviv(Types<Real<T>, I>(), I(std::ssize(b) / made.order), x.data(), b.data(), perm.data(), nullptr,
                            factor.sn_first.data(), made.row_ptr.data(), factor.rows.data(), made.l_ptr.data(),
                            factor.l_val.data(), made.u_ptr.data(), factor.u_val.data(), factor.node_supernode.data(),
@@ -80,7 +91,9 @@ TYPED_TEST(Descriptor, SolvesWholeStepByStepAndAroundASchurComplement)
                                                     << ", Schur " << schur);
                     const Numbers solution = random_numbers<T>(made.order * (turn % 3 + 1));
                     const std::vector<T> b = converted<T>(system.times(solution, operation));
-                    system.words[7] = turn++ / 2 % 2, system.words[67] = operation, system.words[91] = schur,
+                    system.words[7] = turn++ / 2 % 2;
+                    system.words[67] = operation;
+                    system.words[91] = schur;
                     system.words[95] = 7;
                     expect_near(system.solve(b), converted<T>(solution), tolerance<T>(256));
                     expect_near(system.solve(system.solve(system.solve(b, 1), 2), 3), converted<T>(solution),
@@ -108,7 +121,8 @@ TEST(Descriptor, PartialSolvesReadAndWriteOnlyTheLastRows)
                 if (mode != 3) b[row] = 7;
                 if (mode != 2) expected[row] = b[row];
             }
-            system.options[59] = mode, system.options[60] = 9;
+            system.options[59] = mode;
+            system.options[60] = 9;
             expect_near(system.solve(b), expected, 1e-13);
         }
 }
@@ -122,7 +136,10 @@ TEST(Descriptor, WalksTheTreeForOneRealColumnOfALargeSystem)
     const std::vector<double> b = converted<double>(system.times(solution));
     expect_near(system.solve(b), converted<double>(solution), 1e-12);
 
-    for (size_t last = 16384; last < system.tree.size(); last += 2) system.tree[last] = 0, system.tree[last - 1] = 1;
+    for (size_t last = 16384; last < system.tree.size(); last += 2) {
+        system.tree[last] = 0;
+        system.tree[last - 1] = 1;
+    }
     EXPECT_GT(std::abs(system.solve(b)[system.row_of[0]] - solution[system.row_of[0]]), 1e-3);
     for (const auto& [word, value] : {std::pair{14, 3}, {55, 1}, {90, 1}}) {
         const i64 before = std::exchange(system.words[word], value);
@@ -137,7 +154,8 @@ TEST(Descriptor, FailuresLeaveTheRightHandSides)
     const std::vector<double> b = random_values<double>(made.order);
     for (const auto& [type, allocations, error] : {std::tuple{13, -1, 2}, {2, 0, 1}, {2, 1, 1}}) {
         Described<double, i32> system(made, true);
-        system.words[7] = 1, system.words[11] = type;
+        system.words[7] = 1;
+        system.words[11] = type;
         vok_core_test_fail_allocations_after(allocations);
         EXPECT_EQ(system.solve(b), b);
         vok_core_test_fail_allocations_after(-1);
@@ -202,11 +220,17 @@ struct CgsProblem {
             unit[i] = 1;
             Numbers row = system.times(unit, 1);
             row[i] += Number(0.02, 0.01);
-            for (i64 j = 0; j < n; ++j)
-                ja.push_back(i32(j + 1)), a.push_back(row[j]), matrix.entries.push_back({i, j, row[j]});
+            for (i64 j = 0; j < n; ++j) {
+                ja.push_back(i32(j + 1));
+                a.push_back(row[j]);
+                matrix.entries.push_back({i, j, row[j]});
+            }
         }
         std::fill_n(solution.begin() + n, n, 0);
-        system.words[67] = operation, system.words[39] = 1000, system.words[40] = 30, system.words[41] = 30;
+        system.words[67] = operation;
+        system.words[39] = 1000;
+        system.words[40] = 30;
+        system.words[41] = 30;
         shadow = x = system.solve(matrix.times(solution, operation));
     }
 
@@ -286,7 +310,8 @@ TEST(Cgs, TheStepsServeAnyOperator)
         i64 turned, advanced;
     } breakdowns[] = {{1e20, 1, 1, 3}, {0, 1, 2, 4}};
     for (const auto& expected : breakdowns) {
-        r.assign(8, expected.r), v.assign(8, expected.v);
+        r.assign(8, expected.r);
+        v.assign(8, expected.v);
         EXPECT_EQ(step(vok_pds_cgs_a), expected.turned);
         EXPECT_EQ(step(vok_pds_cgs_b), expected.advanced);
     }

@@ -16,8 +16,10 @@ inline SparseMatrix matrix_that_needs_pivots(int type, i64 nx, i64 ny, i64 nz = 
     SparseMatrix a = grid_matrix(type, nx, ny, nz, 2);
     for (i64 i = 0; i < a.n() && !is_definite(type); i += 2) {
         const Number first = a.rows[i][i], second = a.rows[i + 1][i + 1];
-        a.set(i, i, 0.25), a.set(i + 1, i + 1, -0.125);
-        a.set(i, i + 1, 2.0 * first), a.set(i + 1, i, 2.0 * second);
+        a.set(i, i, 0.25);
+        a.set(i + 1, i + 1, -0.125);
+        a.set(i, i + 1, 2.0 * first);
+        a.set(i + 1, i, 2.0 * second);
     }
     return a;
 }

@@ -87,7 +87,8 @@ template <class T, class I> struct Caller {
                 const Number v = a.rows[i].at(j);
                 values.push_back(value<T>(v.real(), v.imag()));
                 unscaled.push_back(values.back() / scaling[n + i] / scaling[j]);
-                value_row.push_back(i + 1), value_column.push_back(j + 1);
+                value_row.push_back(i + 1);
+                value_column.push_back(j + 1);
             }
         const I* source = symbolic().entry_source.data();
         for (const bool upper : {false, true}) {
@@ -114,10 +115,14 @@ template <class T, class I> struct Caller {
         }
         std::vector<I> columns, rows;
         for (const auto& links : outgoing) {
-            for (const auto& [column, count] : links) columns.push_back(column), rows.push_back(count);
+            for (const auto& [column, count] : links) {
+                columns.push_back(column);
+                rows.push_back(count);
+            }
             outgoing_start.push_back(i64(columns.size()) + 1);
         }
-        put(Stream::link_columns, columns), put(Stream::link_rows, rows);
+        put(Stream::link_columns, columns);
+        put(Stream::link_rows, rows);
     }
 
     // Schedule 2 gets room for two panels, the others for an eighth of the factor and two panels.
@@ -241,7 +246,9 @@ template <class T, class I> struct Caller {
 
     void pass(const Numbers& right_sides, I operation)
     {
-        b = right_sides, trans = operation, nrhs = I(b.size() / n);
+        b = right_sides;
+        trans = operation;
+        nrhs = I(b.size() / n);
         x.clear();
         for (size_t i = 0; i < b.size(); ++i) {
             const Number v = b[i / n * n + perm[i % n] - 1];
@@ -385,8 +392,10 @@ std::vector<i32> percentages;
 TEST(DiskDriverFailures, ProgressAndStops)
 {
     PlainCaller caller(grid_matrix(2, 30, 30));
-    vok_serv_set_progress(
-        [](i32, i32 percent, const char*) { return percentages.push_back(percent), i32(percent >= stop_at); });
+    vok_serv_set_progress([](i32, i32 percent, const char*) {
+        percentages.push_back(percent);
+        return i32(percent >= stop_at);
+    });
     const struct {
         i64 schedule;
         i32 stop_at, error, last;
@@ -394,7 +403,8 @@ TEST(DiskDriverFailures, ProgressAndStops)
                  {2, 99, -13, 99}, {0, 99, -13, 99}, {1, 0, 0, -1}};
     for (const auto& c : cases) {
         caller.choose(c.schedule);
-        stop_at = c.stop_at, percentages = {-1};
+        stop_at = c.stop_at;
+        percentages = {-1};
         EXPECT_EQ(caller.factor(), c.error) << c.schedule << ' ' << c.stop_at;
         EXPECT_TRUE(std::ranges::is_sorted(percentages));
         EXPECT_EQ(percentages.back(), c.last);

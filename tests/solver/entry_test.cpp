@@ -73,7 +73,9 @@ TEST_P(EveryType, FollowsEachChoiceOfScalingMatchingAndPivots)
     for (int choice = 0; choice < 8; ++choice) {
         SolverCaller solver;
         solver.iparm[0] = 1;
-        solver.iparm[10] = choice & 1, solver.iparm[12] = choice >> 1 & 1, solver.iparm[20] = choice >> 2;
+        solver.iparm[10] = choice & 1;
+        solver.iparm[12] = choice >> 1 & 1;
+        solver.iparm[20] = choice >> 2;
         expect_solved(solver, a);
     }
 }
@@ -85,11 +87,14 @@ TEST_P(EveryType, SumsRepeatedEntriesInAnyOrder)
     SolverCaller solver, plain;
     plain.pass(a);
     solver.pass(a);
-    solver.ja.clear(), solver.a.clear();
+    solver.ja.clear();
+    solver.a.clear();
     for (i64 i = 0; i < a.n(); ++i) {
         for (int half = 0; half < 2; ++half)
-            for (i64 p = plain.ia[i + 1] - 2; p >= plain.ia[i] - 1; --p)
-                solver.ja.push_back(plain.ja[p]), solver.a.push_back(plain.a[p] / 2.0);
+            for (i64 p = plain.ia[i + 1] - 2; p >= plain.ia[i] - 1; --p) {
+                solver.ja.push_back(plain.ja[p]);
+                solver.a.push_back(plain.a[p] / 2.0);
+            }
         solver.ia[i + 1] = i64(solver.ja.size()) + 1;
     }
     solver.pass(right_sides(a));
@@ -111,7 +116,8 @@ TEST_P(EveryType, KeepsSeveralFactorsOfOnePattern)
     solver.pass(second);
     ASSERT_EQ(solver.call(22), 0);
 
-    solver.ia = solver.ja = {}, solver.a = {};
+    solver.ia = solver.ja = {};
+    solver.a = {};
     solver.pass(right_sides(first));
     for (solver.mnum = 1; solver.mnum <= 3; ++solver.mnum) {
         ASSERT_EQ(solver.call(33), solver.mnum == 2 ? -1 : 0);
@@ -167,7 +173,8 @@ TEST_P(EveryType, WritesTheSchurComplement)
         for (const auto& [mode, blocks] : {std::pair(1, 0), {2, 0}, {1, -70}, {2, -70}}) {
             SCOPED_TRACE(testing::Message() << "every " << every << ", mode " << mode << ", blocks " << blocks);
             SolverCaller solver;
-            solver.iparm[35] = mode, solver.iparm[36] = blocks;
+            solver.iparm[35] = mode;
+            solver.iparm[36] = blocks;
             solver.perm = marks;
             solver.pass(a);
             solver.x.assign(expected.size(), nan_value<Number>());
@@ -194,7 +201,10 @@ TEST_P(EveryType, SolvesBadlyScaledSystems)
         right = left;
         std::vector<i64> row(n);
         std::iota(row.begin(), row.end(), 0);
-        if (!passes_triangle(type)) std::ranges::shuffle(row, bits), std::ranges::shuffle(right, bits);
+        if (!passes_triangle(type)) {
+            std::ranges::shuffle(row, bits);
+            std::ranges::shuffle(right, bits);
+        }
 
         SparseMatrix bad{type, decltype(good.rows)(n)};
         const Numbers good_b = right_sides(good);
@@ -204,7 +214,8 @@ TEST_P(EveryType, SolvesBadlyScaledSystems)
             b[row[i]] = left[i] * good_b[i];
         }
         SolverCaller solver(single), reference(single);
-        solver.pass(bad), solver.pass(b);
+        solver.pass(bad);
+        solver.pass(b);
         ASSERT_EQ(solver.call(13), 0);
         for (i64 j = 0; j < n; ++j) solver.x[j] *= right[j];
         EXPECT_LE(residual(good, solver.x, good_b), solver.tolerance());
@@ -228,7 +239,8 @@ TEST(Entry, ScalingStaysInRangeAlongAChain)
     Numbers x(a.n());
     x[0] = x[3] = 1;
     SolverCaller solver;
-    solver.pass(a), solver.pass(a.times(x));
+    solver.pass(a);
+    solver.pass(a.times(x));
     ASSERT_EQ(solver.call(13), 0);
     EXPECT_LE(largest_difference(solver.x, x), 1e-13);
 }
@@ -266,7 +278,8 @@ TEST(Entry, CountsTheSignsOfTheEigenvalues)
         for (const SparseMatrix& a : matrices) {
             SCOPED_TRACE(testing::Message() << "type " << type << ", n " << a.n());
             SolverCaller solver;
-            solver.pass(a), solver.pass(right_sides(a));
+            solver.pass(a);
+            solver.pass(right_sides(a));
             ASSERT_EQ(solver.call(13), 0);
             const i64 negative = negative_eigenvalues(a);
             EXPECT_EQ(solver.iparm[13], 0);
@@ -303,7 +316,8 @@ TEST(Entry, AMatrixWithoutEntriesHasAllPivotsReplaced)
         const SparseMatrix zero{type, decltype(zero.rows)(5)};
         SolverCaller solver;
         solver.iparm[0] = 1;
-        solver.iparm[10] = 1, solver.iparm[12] = type < 0;
+        solver.iparm[10] = 1;
+        solver.iparm[12] = type < 0;
         solver.pass(zero);
         ASSERT_EQ(solver.call(12), 0);
         EXPECT_EQ(solver.iparm[13], 5);
@@ -396,12 +410,14 @@ TEST(Entry, RefusesBadArgumentsAndKeepsItsFactor)
     };
     const SparseMatrix a = grid_matrix(-2, 6, 5);
     SolverCaller good;
-    good.pass(a), good.pass(right_sides(a));
+    good.pass(a);
+    good.pass(right_sides(a));
     EXPECT_EQ(good.call(22), -1);
     ASSERT_EQ(good.call(12), 0);
     for (const Refusal& refusal : refusals) {
         SolverCaller bad;
-        bad.pass(a), bad.pass(right_sides(a));
+        bad.pass(a);
+        bad.pass(right_sides(a));
         refusal.spoil(bad);
         std::swap(bad.pt, good.pt);
         EXPECT_EQ(bad.call(refusal.phase), -1) << "phase " << refusal.phase << ": " << refusal.what;
@@ -446,7 +462,8 @@ TEST(Entry, ReportsEachFailingAllocation)
     for (const auto& [a, place, value] : cases) {
         SolverCaller solver;
         solver.iparm[place] = value;
-        solver.perm.assign(a.n(), 0), solver.perm[3] = 1;
+        solver.perm.assign(a.n(), 0);
+        solver.perm[3] = 1;
         solver.pass(a);
         Numbers b(a.n());
         b[3] = 1;
@@ -466,7 +483,8 @@ TEST(Entry, WithoutMemoryAFactorizationLeavesNoStaleFactor)
 {
     const SparseMatrix a = grid_matrix(2, 4, 4);
     SolverCaller solver;
-    solver.pass(a), solver.pass(right_sides(a));
+    solver.pass(a);
+    solver.pass(right_sides(a));
     ASSERT_EQ(solver.call(12), 0);
     vok_core_test_fail_allocations_after(0);
     const i64 error = solver.call(22);
@@ -483,7 +501,8 @@ TEST(Entry, AStopLosesOnlyThatFactor)
     const SparseMatrix a = grid_matrix(2, 12, 12, 12);
     SolverCaller solver;
     solver.maxfct = 2;
-    solver.pass(a), solver.pass(right_sides(a));
+    solver.pass(a);
+    solver.pass(right_sides(a));
     ASSERT_EQ(solver.call(12), 0);
     solver.mnum = 2;
     ASSERT_EQ(solver.call(22), 0);

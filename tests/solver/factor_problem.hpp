@@ -78,7 +78,9 @@ template <class T, class I> struct FactorProblem {
 
     void make_entries()
     {
-        a = {}, a_column = entry_source = entry_row = {}, l_entry_pos = u_entry_pos = a_block_start = {};
+        a = {};
+        a_column = entry_source = entry_row = {};
+        l_entry_pos = u_entry_pos = a_block_start = {};
         l_entry_start = u_entry_start = {1};
         for (const bool upper : {false, true}) {
             for (i64 node = 0; node < nodes; ++node) {
@@ -181,7 +183,10 @@ private:
                 u_ptr.push_back(u_ptr.back() + (variable() ? rows_below * size_of(node) : count - (end - first)));
                 vb_val.push_back(vb_val.back() + height * size_of(node));
             }
-            for (const auto& [source, tail] : sources[s]) link_source.push_back(source), link_rows.push_back(tail);
+            for (const auto& [source, tail] : sources[s]) {
+                link_source.push_back(source);
+                link_rows.push_back(tail);
+            }
             link_count.push_back(I(sources[s].size()));
             link_start.push_back(i64(link_source.size()));
         }

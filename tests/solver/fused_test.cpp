@@ -95,8 +95,10 @@ void pass_changed(SolverCaller& user, const SparseMatrix& after)
     user.pass(after);
     user.perm = {0};
     for (i64 i = 0; i < user.n; ++i)
-        if (!std::equal(&before[user.ia[i] - 1], &before[user.ia[i + 1] - 2] + 1, &user.a[user.ia[i] - 1]))
-            ++user.perm[0], user.perm.insert(user.perm.end(), {i, -1});
+        if (!std::equal(&before[user.ia[i] - 1], &before[user.ia[i + 1] - 2] + 1, &user.a[user.ia[i] - 1])) {
+            ++user.perm[0];
+            user.perm.insert(user.perm.end(), {i, -1});
+        }
     user.iparm[38] = 1;
 }
 
@@ -105,7 +107,8 @@ template <class T> void check_changed_rows(int type, i64 side, i64 leaves, i64 g
     SparseMatrix a = distorted(grid_matrix(type, side, side, 1, grouping ? 2 : 1));
     SolverCaller user, fresh;
     user.iparm[36] = fresh.iparm[36] = grouping;
-    user.pass(a), fresh.pass(a);
+    user.pass(a);
+    fresh.pass(a);
     ASSERT_EQ(user.call(12), 0);
     ASSERT_EQ(fresh.call(11), 0);
     EXPECT_TRUE(leaves == 0 || user.handle<i32>().symbolic.leaves == leaves) << user.handle<i32>().symbolic.leaves;
@@ -127,7 +130,8 @@ template <class T> void check_changed_rows(int type, i64 side, i64 leaves, i64 g
         fresh.pass(a);
         ASSERT_EQ(fresh.call(22), 0);
         for (const int counted : {13, 21, 22}) EXPECT_EQ(user.iparm[counted], fresh.iparm[counted]);
-        user.pass(b), fresh.pass(b);
+        user.pass(b);
+        fresh.pass(b);
         user.iparm[5] = user.iparm[11] = 0;
         ASSERT_TRUE(user.call(33) == 0 && fresh.call(33) == 0);
         EXPECT_EQ(user.x, fresh.x) << threads;

@@ -16,10 +16,14 @@ Graph<i32> graph_of(i32 n, const Edges& edges)
 {
     std::vector<std::set<i32>> rows(n);
     for (const auto& [v, u] : edges)
-        if (v != u) rows[v].insert(i32(u)), rows[u].insert(i32(v));
+        if (v != u) {
+            rows[v].insert(i32(u));
+            rows[u].insert(i32(v));
+        }
     Graph<i32> graph(n);
     for (i32 v = 0; v < n; ++v) {
-        graph.first[v] = i32(graph.edges), graph.weights[v] = 1;
+        graph.first[v] = i32(graph.edges);
+        graph.weights[v] = 1;
         graph.neighbours.insert(graph.neighbours.end(), rows[v].begin(), rows[v].end());
         graph.last[v] = i32(graph.edges += std::ssize(rows[v]));
     }
@@ -96,7 +100,10 @@ i64 sink_naively(const Graph<i32>& graph, Array<i32>& level, i32 depth)
         const double evenness = judge().first;
         for (i32 from = top; from >= middle - 1; --from)
             for (i32 v = 0; v < graph.size(); ++v) level[v] -= level[v] == from && !is_held(v);
-        if (judge().first < evenness) return level = before, judge().second;
+        if (judge().first < evenness) {
+            level = before;
+            return judge().second;
+        }
     }
     return judge().second;
 }

@@ -13,7 +13,10 @@ SparseMatrix wind_matrix(int type, i64 side, double strength = 1)
 {
     SparseMatrix a{type, decltype(a.rows)(side * side)};
     const auto place = [&](i64 k) { return 2 * double(k + 1) / double(side + 1) - 1; };
-    const auto join = [&](i64 i, i64 j, double wind) { a.rows[i][j] = -1 + wind, a.rows[j][i] = -1 - wind; };
+    const auto join = [&](i64 i, i64 j, double wind) {
+        a.rows[i][j] = -1 + wind;
+        a.rows[j][i] = -1 - wind;
+    };
     for (i64 y = 0; y < side; ++y)
         for (i64 x = 0; x < side; ++x) {
             const i64 i = y * side + x;
@@ -36,7 +39,8 @@ TEST(JudgedSolve, AFlowInCirclesKeepsItsDiagonal)
         for (const int type : {1, 11, 3, 13}) {
             const SparseMatrix a = wind_matrix(type, 64);
             SolverCaller solver(single);
-            solver.pass(a), solver.pass(right_sides(a));
+            solver.pass(a);
+            solver.pass(right_sides(a));
             ASSERT_EQ(solver.call(13), 0);
             EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
             EXPECT_LT(residual(a, solver.x, solver.b), solver.tolerance()) << "type " << type;
@@ -62,7 +66,8 @@ TEST(JudgedSolve, ASolutionIsGoodOrAnError)
             SCOPED_TRACE(testing::Message() << name << (single ? " in single precision" : ""));
             SolverCaller solver(single);
             solver.iparm[VOK_PDS_FAILING_ROW] = 77;
-            solver.pass(a), solver.pass(right_sides(a, 2));
+            solver.pass(a);
+            solver.pass(right_sides(a, 2));
             const i64 factored = solver.call(12), error = factored == 0 ? solver.call(33) : factored;
             EXPECT_TRUE(error == 0 || (error == VOK_PDS_SINGULAR && !is_solved)) << error;
             if (error == 0) {
@@ -114,7 +119,10 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
     SparseMatrix chain{11, decltype(chain.rows)(3000)};
     for (i64 i = 0; i < chain.n(); ++i) {
         chain.set(i, i, 4);
-        if (i > 0) chain.set(i, i - 1, -1), chain.set(i - 1, i, -1);
+        if (i > 0) {
+            chain.set(i, i - 1, -1);
+            chain.set(i - 1, i, -1);
+        }
     }
     Numbers unit(chain.n()), ones(30 * 31, 1);
     unit[0] = 1;
@@ -138,7 +146,8 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
     }
     for (const auto& [name, a, b] : cases) {
         SolverCaller solver;
-        solver.pass(a), solver.pass(b);
+        solver.pass(a);
+        solver.pass(b);
         EXPECT_EQ(solver.call(13), 0) << name;
     }
 
@@ -146,7 +155,8 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
     Numbers b = right_sides(a, 3);
     b[a.n() + 5] = NAN;
     SolverCaller solver;
-    solver.pass(a), solver.pass(b);
+    solver.pass(a);
+    solver.pass(b);
     EXPECT_EQ(solver.call(13), 0);
 }
 
@@ -157,14 +167,17 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     for (auto& row : a.rows)
         for (auto& [j, value] : row) value *= j % 2 ? 1e50 : 1e-50;
     SolverCaller solver;
-    solver.pass(a), solver.pass(right_sides(a));
+    solver.pass(a);
+    solver.pass(right_sides(a));
     EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
 
     const SparseMatrix waves = waves_in_two_units();
     SolverCaller plain;
     plain.iparm[VOK_PDS_PARAMETERS_GIVEN] = plain.iparm[VOK_PDS_PIVOTING] = 1;
-    plain.iparm[VOK_PDS_MOST_STEPS] = 10, plain.iparm[VOK_PDS_SMALL_PIVOTS] = 16;
-    plain.pass(waves), plain.pass(right_sides(waves));
+    plain.iparm[VOK_PDS_MOST_STEPS] = 10;
+    plain.iparm[VOK_PDS_SMALL_PIVOTS] = 16;
+    plain.pass(waves);
+    plain.pass(right_sides(waves));
     EXPECT_EQ(plain.call(13), 0);
     EXPECT_LT(backward_error(waves, plain.x, plain.b), 1e-7);
 
@@ -198,7 +211,8 @@ TEST(JudgedSolve, MarkedRowsKeepTheScaling)
         for (i64 i = 0; i < a.n(); ++i) solver.perm.push_back(i % 12 == 11);
         solver.iparm[VOK_PDS_PARTIAL_SOLVE] = 3;
         for (SolverCaller* caller : {&solver, &whole}) {
-            caller->pass(a), caller->pass(right_sides(a));
+            caller->pass(a);
+            caller->pass(right_sides(a));
             ASSERT_EQ(caller->call(13), 0);
             EXPECT_EQ(caller->iparm[VOK_PDS_REPLACED_PIVOTS], 0);
         }

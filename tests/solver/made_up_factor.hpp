@@ -82,8 +82,10 @@ public:
                           : std::vector<Pair>{{0, 0}, {1, 1}, {3, 3}, {4, 4}, {2, 6}, {6, 6}, {2, 2}, {5, 5}};
         const i64 levels = leaves == 4 ? 3 : leaves;
         std::vector<i64> table(16383 + 2 * leaves * levels);
-        for (size_t k = 0; k < pairs.size(); ++k)
-            table[2 * k] = tree_first_[pairs[k][0]] + 1, table[2 * k + 1] = tree_first_[pairs[k][1] + 1];
+        for (size_t k = 0; k < pairs.size(); ++k) {
+            table[2 * k] = tree_first_[pairs[k][0]] + 1;
+            table[2 * k + 1] = tree_first_[pairs[k][1] + 1];
+        }
         for (i64 leaf = 0; leaf < leaves; ++leaf) std::copy_n(&table[2 * leaf], 2, &table[16383 + 2 * leaf * levels]);
         return table;
     }

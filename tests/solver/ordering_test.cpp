@@ -24,7 +24,8 @@ struct Graph {
     void join(i32 u, i32 v)
     {
         if (u == v || std::ranges::count(rows[u], v)) return;
-        rows[u].push_back(v), rows[v].push_back(u);
+        rows[u].push_back(v);
+        rows[v].push_back(u);
     }
 
     template <class I> std::pair<std::vector<I>, std::vector<I>> arrays(I base = 0) const
@@ -138,7 +139,8 @@ i64 fill_of(const Graph& graph, const Ordering& order)
     for (i32 row = 0; row < graph.size(); ++row)
         for (const i32 u : graph.rows[order.perm[row]])
             for (i32 column = order.iperm[u]; column < row && seen_by[column] != row; column = parent[column]) {
-                seen_by[column] = row, ++entries;
+                seen_by[column] = row;
+                ++entries;
                 if (parent[column] < 0) parent[column] = row;
             }
     return entries;
@@ -253,9 +255,13 @@ TEST(Ordering, SetsDenseRowsAsideForTheSolver)
     Indices start{1}, columns;
     std::vector<double> values, b(graph.rows.size(), 1), x(b.size(), NAN);
     for (i32 v = 0; v < graph.size(); ++v) {
-        columns.push_back(v + 1), values.push_back(double(graph.rows[v].size()) + 1);
+        columns.push_back(v + 1);
+        values.push_back(double(graph.rows[v].size()) + 1);
         for (const i32 u : graph.rows[v])
-            if (u > v) columns.push_back(u + 1), values.push_back(-1);
+            if (u > v) {
+                columns.push_back(u + 1);
+                values.push_back(-1);
+            }
         start.push_back(i32(columns.size()) + 1);
     }
     void* pt[64] = {};

@@ -68,13 +68,17 @@ TEST_P(SolvePhases, PartialSolvesReadAndWriteOnlyMarkedRows)
 {
     const SparseMatrix a = uneven_matrix(GetParam(), 25, 24, 1, false);
     SolverCaller caller;
-    caller.pass(a), mark_rows(caller);
+    caller.pass(a);
+    mark_rows(caller);
     caller.iparm[VOK_PDS_PARTIAL_SOLVE] = 1;
     ASSERT_EQ(caller.call(12), 0);
     for (const int mode : {1, 2, 3}) {
         Numbers b = right_sides(a, mode), unread = b;
         for (size_t i = 0; i < b.size(); ++i)
-            if (mode != 3 && !caller.perm[i % a.n()]) b[i] = 0, unread[i] = NAN;
+            if (mode != 3 && !caller.perm[i % a.n()]) {
+                b[i] = 0;
+                unread[i] = NAN;
+            }
         caller.iparm[VOK_PDS_PARTIAL_SOLVE] = 0;
         const Numbers whole = solved(caller, 33, b);
         caller.iparm[VOK_PDS_PARTIAL_SOLVE] = mode;
@@ -92,7 +96,8 @@ TEST_P(SolvePhases, TheStepsAroundASchurComplementLeaveItsSystemToWhoeverSolvesI
 {
     const SparseMatrix a = uneven_matrix(GetParam(), 25, 24, 1, false);
     SolverCaller caller;
-    caller.pass(a), mark_rows(caller);
+    caller.pass(a);
+    mark_rows(caller);
     std::vector<i64> marked;
     for (i64 i = 0; i < a.n(); ++i)
         if (caller.perm[i]) marked.push_back(i);
@@ -111,7 +116,10 @@ TEST_P(SolvePhases, TheStepsAroundASchurComplementLeaveItsSystemToWhoeverSolvesI
         const Numbers forward = solved(caller, 331, b), image = complement.times(x, operation ? 3 - operation : 0);
         Numbers reduced = forward, by_caller = forward;
         for (size_t i = 0; i < b.size(); ++i)
-            if (caller.perm[i % a.n()]) reduced[i] = image[i], by_caller[i] = x[i];
+            if (caller.perm[i % a.n()]) {
+                reduced[i] = image[i];
+                by_caller[i] = x[i];
+            }
         EXPECT_LT(largest_difference(forward, reduced), 1e-12);
         EXPECT_LT(largest_difference(solved(caller, 332, forward), by_caller), 1e-12);
         EXPECT_LT(largest_difference(solved(caller, 333, by_caller), x), 1e-12);
@@ -122,7 +130,8 @@ TEST_P(SolvePhases, TheStepsAroundASchurComplementLeaveItsSystemToWhoeverSolvesI
 template <class T> struct Nearby : SolverCaller {
     explicit Nearby(const SparseMatrix& a, i64 block = 1, i64 zero_based = 0) : SolverCaller(sizeof(Real<T>) == 4)
     {
-        iparm[VOK_PDS_BLOCKS] = block > 1 ? block : 0, iparm[VOK_PDS_ZERO_BASED] = zero_based;
+        iparm[VOK_PDS_BLOCKS] = block > 1 ? block : 0;
+        iparm[VOK_PDS_ZERO_BASED] = zero_based;
         SparseMatrix near = a;
         for (i64 i = 0; i < a.n(); ++i) near.rows[i][i] *= 1 + 1.0 / 256;
         pass(a);
@@ -147,8 +156,10 @@ template <class T> void expect_refined(int type)
                 SCOPED_TRACE(testing::Message()
                              << "block " << block << ", operation " << operation << ", steps " << most_steps);
                 const Numbers b = right_sides(a, 1 + operation);
-                caller.iparm[VOK_PDS_TRANSPOSITION] = operation, caller.iparm[VOK_PDS_MOST_STEPS] = most_steps;
-                caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1, caller.iparm[VOK_PDS_SOLUTION_OVER_B] = operation == 1;
+                caller.iparm[VOK_PDS_TRANSPOSITION] = operation;
+                caller.iparm[VOK_PDS_MOST_STEPS] = most_steps;
+                caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
+                caller.iparm[VOK_PDS_SOLUTION_OVER_B] = operation == 1;
                 solved(caller, 33, b);
                 const double rounding = std::numeric_limits<Real<T>>::epsilon();
                 EXPECT_LT(residual(a, operation == 1 ? caller.b : caller.x, b, operation), 2 * rounding);
@@ -174,8 +185,12 @@ template <class T> void expect_refined(int type)
 TEST_P(SolvePhases, RefinementMakesUpForTheFactorOfAMatrixNearby)
 {
     const int type = GetParam();
-    if (!has_complex_values(type)) return expect_refined<double>(type), expect_refined<float>(type);
-    expect_refined<std::complex<double>>(type), expect_refined<std::complex<float>>(type);
+    if (!has_complex_values(type)) {
+        expect_refined<double>(type);
+        return expect_refined<float>(type);
+    }
+    expect_refined<std::complex<double>>(type);
+    expect_refined<std::complex<float>>(type);
 }
 
 TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
@@ -191,7 +206,8 @@ TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
                  {9, 6, 3, 0, 1e-9, 1e-6}};
     Numbers b = right_sides(a);
     for (const auto& [most_steps, digits, steps, status, least_error, most_error] : cases) {
-        caller.iparm[VOK_PDS_MOST_STEPS] = most_steps, caller.iparm[VOK_PDS_TOLERANCE] = digits;
+        caller.iparm[VOK_PDS_MOST_STEPS] = most_steps;
+        caller.iparm[VOK_PDS_TOLERANCE] = digits;
         caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
         caller.pass(b);
         EXPECT_EQ(caller.call(33), status);
@@ -241,7 +257,8 @@ TEST(Refinement, ExtendedResidualsReachTheSolutionOfAnIllConditionedSystem)
     }
     SolverCaller caller(true);
     caller.pass(a);
-    caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, caller.iparm[VOK_PDS_MOST_STEPS] = -10;
+    caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    caller.iparm[VOK_PDS_MOST_STEPS] = -10;
     EXPECT_EQ(solved(caller, 13, a.times(solution)), solution);
     caller.iparm[VOK_PDS_MOST_STEPS] = 10;
     EXPECT_NE(solved(caller, 33, a.times(solution)), solution);
@@ -252,7 +269,8 @@ TEST(Refinement, IsTheDefaultAndMendsReplacedPivots)
     const SparseMatrix a = saddle_point_matrix(-2, 12, 12);
     SolverCaller caller;
     caller.pass(a);
-    caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, caller.iparm[VOK_PDS_SMALL_PIVOTS] = 8;
+    caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    caller.iparm[VOK_PDS_SMALL_PIVOTS] = 8;
     ASSERT_EQ(caller.call(12), 0);
     ASSERT_GT(caller.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
     const Numbers b = right_sides(a);
@@ -266,7 +284,9 @@ TEST(Refinement, PrintsItsStatistics)
 {
     const SparseMatrix a = grid_matrix(2, 9, 8);
     Nearby<double> caller(a);
-    caller.iparm[VOK_PDS_MOST_STEPS] = 9, caller.iparm[VOK_PDS_TOLERANCE] = 4, caller.msglvl = 1;
+    caller.iparm[VOK_PDS_MOST_STEPS] = 9;
+    caller.iparm[VOK_PDS_TOLERANCE] = 4;
+    caller.msglvl = 1;
     testing::internal::CaptureStdout();
     solved(caller, 33, right_sides(a));
     EXPECT_TRUE(testing::internal::GetCapturedStdout().starts_with(
@@ -279,7 +299,8 @@ TEST(Refinement, SurvivesEachFailingAllocation)
 {
     const SparseMatrix a = grid_matrix(-2, 9, 8);
     Nearby<double> caller(a);
-    caller.iparm[VOK_PDS_MOST_STEPS] = -20, caller.iparm[VOK_PDS_SOLUTION_OVER_B] = 1;
+    caller.iparm[VOK_PDS_MOST_STEPS] = -20;
+    caller.iparm[VOK_PDS_SOLUTION_OVER_B] = 1;
     const Numbers b = right_sides(a, 2);
     for (i64 allowed = 0, error = -2; error != 0; ++allowed) {
         caller.pass(b);
@@ -300,7 +321,8 @@ TEST(Products, MultiplyAndMeasureWithEachTypeOperationAndBlockOrder)
                              << "type " << type << ", block " << block << ", operation " << operation);
                 const SparseMatrix a = grid_matrix(type, 4, 3, 1, block);
                 SolverCaller arrays;
-                arrays.iparm[VOK_PDS_BLOCKS] = block, arrays.iparm[VOK_PDS_ZERO_BASED] = by_rows;
+                arrays.iparm[VOK_PDS_BLOCKS] = block;
+                arrays.iparm[VOK_PDS_ZERO_BASED] = by_rows;
                 arrays.pass(a);
                 for (auto* numbers : {&arrays.ia, &arrays.ja})
                     for (i64& number : *numbers) number += by_rows;
@@ -333,7 +355,8 @@ TEST(HandleSteps, PermuteSweepAndRefine)
         for (const i64 columns : {1, 3}) {
             const SparseMatrix a = grid_matrix(type, 9, 8);
             SolverCaller caller;
-            caller.pass(a), mark_rows(caller);
+            caller.pass(a);
+            mark_rows(caller);
             caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = caller.iparm[VOK_PDS_PIVOTING] = 1;  // without scaling
             caller.iparm[VOK_PDS_SCHUR] = 2;
             caller.x.resize(a.n() * a.n());
@@ -343,7 +366,10 @@ TEST(HandleSteps, PermuteSweepAndRefine)
             EXPECT_EQ(pds_refinement(types, &record), -1);
             ASSERT_EQ(caller.call(22), 0);
             Numbers b = right_sides(a, columns), x(b.size()), work(b.size());
-            record.nrhs = columns, record.b_user = b.data(), record.x_user = x.data(), record.x_work = work.data();
+            record.nrhs = columns;
+            record.b_user = b.data();
+            record.x_user = x.data();
+            record.x_work = work.data();
             record.iparm[VOK_PDS_TRANSPOSITION] = 2;
 
             using Steps = std::vector<std::pair<i64, i64>>;
@@ -366,7 +392,8 @@ TEST(HandleSteps, PermuteSweepAndRefine)
             record.iparm[VOK_PDS_MOST_STEPS] = 3;
             for (const i32 rank : {1, 0}) {
                 record.rank = rank;
-                std::ranges::fill(x, 0), std::ranges::fill(work, 1);
+                std::ranges::fill(x, 0);
+                std::ranges::fill(work, 1);
                 pds_bwd_perm_sol(types, &record);
                 EXPECT_EQ(x[0], rank ? 0.0 : 1.0);
                 EXPECT_EQ(pds_refinement(types, &record), 0);
@@ -384,7 +411,8 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
         SparseMatrix second = first;
         second.rows[7].begin()->second *= 1.5;
         SolverCaller caller(false, true);
-        caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, caller.iparm[VOK_PDS_SCALING] = scaling,
+        caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+        caller.iparm[VOK_PDS_SCALING] = scaling;
         caller.iparm[VOK_PDS_MATCHING] = matching;
         caller.maxfct = 3;
         caller.pass(first);
@@ -434,8 +462,10 @@ TEST(HandleSteps, SolveForOneColumnAtFirstAndRefuseWhatIsNoWholeFactor)
     for (const auto& [what, phase, schur, single, expected] : cases) {
         SCOPED_TRACE(what);
         SolverCaller caller(single, true);
-        caller.pass(a), mark_rows(caller);
-        caller.iparm[VOK_PDS_SCHUR] = schur, caller.iparm[VOK_PDS_MOST_STEPS] = 2;
+        caller.pass(a);
+        mark_rows(caller);
+        caller.iparm[VOK_PDS_SCHUR] = schur;
+        caller.iparm[VOK_PDS_MOST_STEPS] = 2;
         caller.x.resize(a.n() * a.n());
         ASSERT_EQ(caller.call(phase), 0);
         const auto expect = [&, expected = expected](auto call) {

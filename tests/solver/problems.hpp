@@ -209,8 +209,11 @@ struct SolverCaller {
     void pass(const SparseMatrix& matrix)
     {
         const i64 base = iparm[34] == 1 ? 0 : 1, k = std::max<i64>(iparm[36], 1);
-        mtype = matrix.type, n = matrix.n() / k;
-        ia.assign(1, base), ja.clear(), a.clear();
+        mtype = matrix.type;
+        n = matrix.n() / k;
+        ia.assign(1, base);
+        ja.clear();
+        a.clear();
         for (i64 row = 0; row < n; ++row) {
             std::map<i64, Numbers> blocks;
             for (i64 i = 0; i < k; ++i)
@@ -268,7 +271,8 @@ protected:
         entry(pt, &s[0], &s[1], &s[2], &s[3], &s[4], packed(a).data(), narrow(ia).data(), narrow(ja).data(),
               narrow(perm).data(), &s[5], parameters.data(), &s[6], own_b.data(), own_x.data(), &error);
         iparm.assign(parameters.begin(), parameters.end());
-        unpack(own_b, b), unpack(own_x, x);
+        unpack(own_b, b);
+        unpack(own_x, x);
         return error;
     }
 };

@@ -101,7 +101,11 @@ struct JobQueue : testing::Test {
         return slot;
     }
 
-    i32 take(i32 slot) { return vok_pds_lp64_get_work(&poster, records.data(), &slot), slot; }
+    i32 take(i32 slot)
+    {
+        vok_pds_lp64_get_work(&poster, records.data(), &slot);
+        return slot;
+    }
 
     i32 take_any()
     {

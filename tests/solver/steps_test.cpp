@@ -46,8 +46,10 @@ TYPED_TEST(EntrysHandle, OutlivesStepsThatItHasNoInputFor)
         for (const i64 phase : {11, 13}) {
             SCOPED_TRACE(testing::Message() << "grouped " << grouped << ", marks " << marks << ", phase " << phase);
             SolverCaller caller(sizeof(Real<T>) == 4, is_wide);
-            caller.pass(a), caller.pass(right_sides(a));
-            caller.iparm[VOK_PDS_BLOCKS] = grouped, caller.iparm[VOK_PDS_PARTIAL_SOLVE] = marks;
+            caller.pass(a);
+            caller.pass(right_sides(a));
+            caller.iparm[VOK_PDS_BLOCKS] = grouped;
+            caller.iparm[VOK_PDS_PARTIAL_SOLVE] = marks;
             for (i64 i = 0; i < a.n(); ++i) caller.perm.push_back(i % 7 == 3);
             ASSERT_EQ(caller.call(phase), 0);
 
@@ -70,7 +72,8 @@ TEST(HandleSteps, RefuseAHandleOfAnotherKind)
 {
     const SparseMatrix a = grid_matrix(2, 6, 5);
     SolverCaller caller;
-    caller.pass(a), caller.pass(right_sides(a));
+    caller.pass(a);
+    caller.pass(right_sides(a));
     ASSERT_EQ(caller.call(13), 0);
     for (void* const handle : {caller.pt[0], static_cast<void*>(nullptr)}) {
         expect_solve_steps_refused<Types<float, i32>>(handle);

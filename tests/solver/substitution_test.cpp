@@ -144,7 +144,10 @@ TEST(Substitution, KeepsToARangeUnlessASweepIsWidened)
             if (widened != 3) std::fill_n(b.begin(), row, 0);
             std::vector<double> whole = b, x = b;
             solve(factor, {}, whole);
-            if (widened == 1) std::fill_n(x.begin(), row, 7), std::fill_n(whole.begin(), row, 7);
+            if (widened == 1) {
+                std::fill_n(x.begin(), row, 7);
+                std::fill_n(whole.begin(), row, 7);
+            }
             solve(factor, {.first = first, .widened = widened}, x);
             if (widened == 3) std::copy_n(x.begin(), row, whole.begin());
             expect_near(x, whole, 1e-13);

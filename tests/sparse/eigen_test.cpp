@@ -64,7 +64,9 @@ template <class T, class I, auto ev, auto gv, auto svd> Result solve_as(const Sp
     const vok_sparse_descr descr{call.storage.mode ? VOK_SPARSE_SYMMETRIC : VOK_SPARSE_GENERAL, call.storage.mode,
                                  VOK_SPARSE_NON_UNIT};
     std::array<I, VOK_EV_PARAMETERS> pm{};
-    pm[VOK_EV_METHOD] = I(call.method), pm[VOK_EV_VECTORS] = 1, pm[VOK_EV_OUTCOME] = untouched;
+    pm[VOK_EV_METHOD] = I(call.method);
+    pm[VOK_EV_VECTORS] = 1;
+    pm[VOK_EV_OUTCOME] = untouched;
     if (call.single) pm[VOK_EV_DIGITS] = 4;
     for (const auto& [place, value] : call.pm) pm[size_t(place)] = I(value);
 

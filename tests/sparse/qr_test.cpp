@@ -103,9 +103,13 @@ template <class R> struct Problem {
     explicit Problem(const Matrix& matrix, I base = 0) : a(matrix), b(random_values<T>(i64(a.rows.size()) + 1))
     {
         for (const Row& row : a.rows) {
-            columns.push_back(-7), values.push_back(nan_value<T>());
+            columns.push_back(-7);
+            values.push_back(nan_value<T>());
             starts.push_back(I(columns.size()) + base);
-            for (const auto& [j, value] : row) columns.push_back(I(j) + base), values.push_back(T(value));
+            for (const auto& [j, value] : row) {
+                columns.push_back(I(j) + base);
+                values.push_back(T(value));
+            }
             ends.push_back(I(columns.size()) + base);
         }
         EXPECT_EQ(R::create(&handle, i32(base), I(a.rows.size()), I(a.width), starts.data(), ends.data(),
@@ -127,7 +131,10 @@ template <class R> struct Problem {
         for (size_t i = 0; i < a.rows.size(); ++i) {
             double residual = -b[i];
             for (const auto& [j, value] : a.rows[i]) residual += value * x[j];
-            for (const auto& [j, value] : a.rows[i]) products[j] += value * residual, sizes[j] += std::abs(value);
+            for (const auto& [j, value] : a.rows[i]) {
+                products[j] += value * residual;
+                sizes[j] += std::abs(value);
+            }
         }
         for (i64 j = 0; j < a.width; ++j)
             ASSERT_LE(std::abs(products[j]) / sizes[j], tolerance<T>(100)) << "column " << j;
@@ -416,7 +423,8 @@ TEST(SparseQrStatuses, OtherMatrices)
     ASSERT_EQ(vok_sparse_z_create_csr_i4(&of_complex, 0, 1, 1, starts, starts + 1, &index, &complex), 0);
     EXPECT_EQ(D::reorder(by_coordinates, &general), VOK_SPARSE_NOT_SUPPORTED);
     EXPECT_EQ(D::reorder(of_complex, &general), VOK_SPARSE_INTERNAL_ERROR);
-    D::destroy(by_coordinates), D::destroy(of_complex);
+    D::destroy(by_coordinates);
+    D::destroy(of_complex);
 }
 
 TEST(SparseQrStatuses, EachAllocationMayFail)

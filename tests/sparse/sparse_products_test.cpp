@@ -118,7 +118,10 @@ TEST(SparseProducts, LargeProductsHaveTheSameBitsOnAnyNumberOfThreads)
             for (size_t p = size_t(a.starts[row]); p < size_t(a.ends[row]); ++p)
                 for (size_t k = size_t(a.indices[p]), q = size_t(b.starts[k]); q < size_t(b.ends[k]); ++q)
                     sums[b.indices[q]] += a.values[p] * b.values[q];
-            for (const auto& [column, sum] : sums) expected.columns.push_back(column), expected.values.push_back(sum);
+            for (const auto& [column, sum] : sums) {
+                expected.columns.push_back(column);
+                expected.values.push_back(sum);
+            }
             expected.starts.push_back(i32(expected.columns.size()));
         }
         const auto one = TwoStages<double, i32>(a, b, 0, 1).fill(finalize);
@@ -169,7 +172,10 @@ template <class T, class I> Stored<T, I> adjoint(const Stored<T, I>& a)
     const Reference<T> dense = a.dense();
     auto entry = turned.entries.begin();
     for (T& value : turned.values)
-        if (value == value) value = conjugate(dense(entry->column, entry->row)), ++entry;
+        if (value == value) {
+            value = conjugate(dense(entry->column, entry->row));
+            ++entry;
+        }
     return turned;
 }
 

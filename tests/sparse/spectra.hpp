@@ -93,7 +93,10 @@ inline Spectrum gradient(i64 nx, i64 ny)
 {
     const auto differences = [](i64 n) {
         Entries d{n + 1, n, {}};
-        for (i64 i = 0; i < n; ++i) d.at[{i, i}] = 1, d.at[{i + 1, i}] = -1;
+        for (i64 i = 0; i < n; ++i) {
+            d.at[{i, i}] = 1;
+            d.at[{i + 1, i}] = -1;
+        }
         return d;
     };
     Spectrum grid{{}, {}, sums_of_modes(nx, ny, [](double c) { return 2 - 2 * c; })};

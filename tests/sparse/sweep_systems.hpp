@@ -36,7 +36,10 @@ struct System {
     {
         std::vector<i64> degree(size_t(std::max(cols, size())));
         for (i64 i = 0; i < size(); ++i)
-            for (const auto& [j, value] : rows[i]) ++degree[i], ++degree[j];
+            for (const auto& [j, value] : rows[i]) {
+                ++degree[i];
+                ++degree[j];
+            }
         std::mt19937 bits(7);
         const auto next = [&] { return double(bits() % 2001) / 1000 - 1; };
         for (i64 i = 0; i < size(); ++i)

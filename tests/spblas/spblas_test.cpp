@@ -504,7 +504,10 @@ TYPED_TEST(Spblas, ShortForms)
         std::vector<I> ia{I(base)}, ja;
         for (i64 i = 0; i < m; ++i) {
             for (i64 j = 0; j < m; ++j)
-                if (a(i, j) != T(0)) val.push_back(a(i, j)), ja.push_back(I(j + base));
+                if (a(i, j) != T(0)) {
+                    val.push_back(a(i, j));
+                    ja.push_back(I(j + base));
+                }
             ia.push_back(I(val.size() + size_t(base)));
         }
         const auto csr = [&](auto routine, auto... letters) {
@@ -519,21 +522,30 @@ TYPED_TEST(Spblas, ShortForms)
                     x.values.data(), y.data());
         };
         for (const char trans : {'N', 'T', 'C'}) {
-            csr([](auto... all) { threaded::csrgemv(all...); }, trans), expect({'G', 'L', 'N', trans});
-            entries([](auto... all) { threaded::coogemv(all...); }, trans), expect({'G', 'L', 'N', trans});
-            blocks([](auto... all) { threaded::bsrgemv(all...); }, trans), expect({'G', 'L', 'N', trans});
+            csr([](auto... all) { threaded::csrgemv(all...); }, trans);
+            expect({'G', 'L', 'N', trans});
+            entries([](auto... all) { threaded::coogemv(all...); }, trans);
+            expect({'G', 'L', 'N', trans});
+            blocks([](auto... all) { threaded::bsrgemv(all...); }, trans);
+            expect({'G', 'L', 'N', trans});
             for (const char uplo : {'L', 'U'})
                 for (const char diag : {'N', 'U'}) {
                     const Letters letters{'T', uplo, diag, trans};
-                    csr([](auto... all) { threaded::csrtrsv(all...); }, uplo, trans, diag), expect_solved(letters);
-                    entries([](auto... all) { threaded::cootrsv(all...); }, uplo, trans, diag), expect_solved(letters);
-                    blocks([](auto... all) { threaded::bsrtrsv(all...); }, uplo, trans, diag), expect_solved(letters);
+                    csr([](auto... all) { threaded::csrtrsv(all...); }, uplo, trans, diag);
+                    expect_solved(letters);
+                    entries([](auto... all) { threaded::cootrsv(all...); }, uplo, trans, diag);
+                    expect_solved(letters);
+                    blocks([](auto... all) { threaded::bsrtrsv(all...); }, uplo, trans, diag);
+                    expect_solved(letters);
                 }
         }
         for (const char uplo : {'L', 'U'}) {
-            csr([](auto... all) { threaded::csrsymv(all...); }, uplo), expect({'S', uplo, 'N', 'N'});
-            entries([](auto... all) { threaded::coosymv(all...); }, uplo), expect({'S', uplo, 'N', 'N'});
-            blocks([](auto... all) { threaded::bsrsymv(all...); }, uplo), expect({'S', uplo, 'N', 'N'});
+            csr([](auto... all) { threaded::csrsymv(all...); }, uplo);
+            expect({'S', uplo, 'N', 'N'});
+            entries([](auto... all) { threaded::coosymv(all...); }, uplo);
+            expect({'S', uplo, 'N', 'N'});
+            blocks([](auto... all) { threaded::bsrsymv(all...); }, uplo);
+            expect({'S', uplo, 'N', 'N'});
         }
     }
     InDia<T, I> dia(a, false);
@@ -541,10 +553,13 @@ TYPED_TEST(Spblas, ShortForms)
         routine(letters..., I(m), dia.values.data(), dia.ld, dia.two.data(), dia.count, x.values.data(), y.data());
     };
     for (const char uplo : {'L', 'U'}) {
-        diagonals([](auto... all) { threaded::diasymv(all...); }, uplo), expect({'S', uplo, 'N', 'N'});
-        diagonals([](auto... all) { threaded::diatrsv(all...); }, uplo, 'C', 'N'), expect_solved({'T', uplo, 'N', 'C'});
+        diagonals([](auto... all) { threaded::diasymv(all...); }, uplo);
+        expect({'S', uplo, 'N', 'N'});
+        diagonals([](auto... all) { threaded::diatrsv(all...); }, uplo, 'C', 'N');
+        expect_solved({'T', uplo, 'N', 'C'});
     }
-    diagonals([](auto... all) { threaded::diagemv(all...); }, 'C'), expect({'G', 'L', 'N', 'C'});
+    diagonals([](auto... all) { threaded::diagemv(all...); }, 'C');
+    expect({'G', 'L', 'N', 'C'});
 }
 
 // A letter that a routine doesn't list is no error; what it means differs from storage to storage.
@@ -656,7 +671,10 @@ template <class T, class I> struct Triple {
         for (i64 i = 0; i < a.rows; ++i) {
             for (i64 step = 0; step < a.columns; ++step) {
                 const i64 j = backwards ? a.columns - 1 - step : step;
-                if (a(i, j) != T(0)) values.push_back(a(i, j)), columns.push_back(I(j + 1));
+                if (a(i, j) != T(0)) {
+                    values.push_back(a(i, j));
+                    columns.push_back(I(j + 1));
+                }
             }
             starts.push_back(I(values.size() + 1));
         }

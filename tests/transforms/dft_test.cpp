@@ -294,7 +294,10 @@ template <class T> void expect_each_line_by_itself(const Batch& batch, const aut
     for (const R hostile : {R(1e30), nan_value<R>()}) {
         auto given_lines = lines;
         auto given_spectra = spectra;
-        if (batch.count > 1) given_lines[1][0] = hostile, given_spectra[1][0] = hostile;
+        if (batch.count > 1) {
+            given_lines[1][0] = hostile;
+            given_spectra[1][0] = hostile;
+        }
         for (auto& given : given_spectra) {
             if (real) given[0].imag(hostile);
             if (real && n % 2 == 0) given.back().imag(hostile);
@@ -546,6 +549,7 @@ TEST(DftHooks, RunEveryPartAndReturnTheLargestStatus)
     EXPECT_EQ(hooks.run_domains(-2, part, &none), 5);
     EXPECT_EQ(hooks.run_once3(7, 8, part, &none), 5);
     EXPECT_EQ(vok_trans_vok_cimatcopy_square_t_par(), 0);
+    vok_cfft_dsoi_free_par();
 }
 
 TEST(DftMemory, ArenasCountWhatTheyHandOut)

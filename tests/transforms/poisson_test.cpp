@@ -145,10 +145,14 @@ protected:
         parameters.assign(128, 0);
         g.param_int = parameters.data();
         if constexpr (std::is_same_v<R, double>) {
-            g.f_d = f.data(), g.diag_2d_d = g.diag_3d_a_d = first.data(), g.diag_3d_b_d = second.data();
+            g.f_d = f.data();
+            g.diag_2d_d = g.diag_3d_a_d = first.data();
+            g.diag_3d_b_d = second.data();
             g.sph_weights_d = weights.data();
         } else {
-            g.f_s = f.data(), g.diag_2d_s = g.diag_3d_a_s = first.data(), g.diag_3d_b_s = second.data();
+            g.f_s = f.data();
+            g.diag_2d_s = g.diag_3d_a_s = first.data();
+            g.diag_3d_b_s = second.data();
             g.sph_weights_s = weights.data();
         }
         return g;
@@ -160,7 +164,10 @@ protected:
         double shift = 0;
         i64 count = 0;
         for (size_t i = 0; i < u.size(); ++i)
-            if (solved(i64(i))) shift += u[i] - double(f[i]), ++count;
+            if (solved(i64(i))) {
+                shift += u[i] - double(f[i]);
+                ++count;
+            }
         shift = singular ? shift / double(count) : 0;
         const double tolerance = 3e3 * std::numeric_limits<R>::epsilon();
         for (size_t i = 0; i < u.size(); ++i) {
@@ -246,7 +253,9 @@ TYPED_TEST(Poisson, SolvesEveryPairOfEndsInThePlane)
                     this->first.clear();
                     for (i64 i = 0; i <= 20; ++i) this->first.push_back(R(2 + problem.axes[0].mode(i) + q));
                     auto g = this->record();
-                    g.nx = 20, g.ny = 14, g.zero_mode_pin = problem.singular();
+                    g.nx = 20;
+                    g.ny = 14;
+                    g.zero_mode_pin = problem.singular();
                     problem.axes[0].describe(g.param_int + VOK_PDEPL_FIRST, g.param_int + VOK_PDEPL_FIRST_EVEN);
                     for (const Pass pass : {P::forward_2d[x], P::solve_2d[y], P::back_2d[x]}) pass(&g);
                     ASSERT_EQ(g.status, 0);
@@ -273,12 +282,16 @@ TYPED_TEST(Poisson, SolvesEveryTripleOfEndsInSpace)
                 // The solved direction has no room for an edge when it is periodic.
                 const Problem problem{{axis(8, x, true), axis(6, y, true), axis(13, z, z != PP)}, q};
                 const auto u = problem.fill(this->f);
-                this->first.clear(), this->second.clear();
+                this->first.clear();
+                this->second.clear();
                 for (i64 i = 0; i <= problem.axes[0].n; ++i) this->first.push_back(R(2 + problem.axes[0].mode(i) + q));
                 for (i64 j = 0; j <= problem.axes[1].n; ++j) this->second.push_back(R(problem.axes[1].mode(j)));
                 auto g = this->record();
-                g.nx = problem.axes[0].n, g.ny = problem.axes[1].n, g.nz = problem.axes[2].n;
-                g.edge_pad = edge, g.zero_mode_pin = problem.singular();
+                g.nx = problem.axes[0].n;
+                g.ny = problem.axes[1].n;
+                g.nz = problem.axes[2].n;
+                g.edge_pad = edge;
+                g.zero_mode_pin = problem.singular();
                 problem.axes[0].describe(g.param_int + VOK_PDEPL_FIRST, g.param_int + VOK_PDEPL_FIRST_EVEN);
                 problem.axes[1].describe(g.param_int + VOK_PDEPL_SECOND, g.param_int + VOK_PDEPL_SECOND_EVEN);
                 for (const Pass pass : {P::forward_x[x], P::forward_y[y], P::solve_3d[z], P::back_y[y], P::back_x[x]})
@@ -340,8 +353,11 @@ TYPED_TEST(Poisson, SolvesOnTheSphere)
                 for (i64 i = 0; i <= nx; ++i) this->first.push_back(R(axis.mode(i)));
                 for (i64 j = 0; x == PP && j <= ny; ++j) this->f[size_t(nx + j * row)] = this->f[size_t(j * row)];
                 auto g = this->record();
-                g.nx = nx, g.ny = ny, g.zero_mode_pin = poles && q == 0;
-                g.sph_shift_d = q, g.sph_shift_s = float(q);
+                g.nx = nx;
+                g.ny = ny;
+                g.zero_mode_pin = poles && q == 0;
+                g.sph_shift_d = q;
+                g.sph_shift_s = float(q);
                 axis.describe(g.param_int + VOK_PDEPL_FIRST, g.param_int + VOK_PDEPL_FIRST_EVEN);
                 for (const Pass pass : {P::forward_2d[x], P::solve_sphere[poles], P::back_2d[x]}) pass(&g);
                 ASSERT_EQ(g.status, 0);
@@ -368,7 +384,8 @@ TEST_F(PoissonSteps, SolvesWithStepsOfAnyLength)
                     Problem problem{{axis(9, x), axis(6, y), axis(8, z)}, q};
                     problem.axes[0].steps = steps;
                     const auto u = problem.fill(f);
-                    first.clear(), second.clear();
+                    first.clear();
+                    second.clear();
                     for (i64 k = 0; k <= problem.axes[2].n; ++k) first.push_back(float(problem.axes[2].mode(k)));
                     for (i64 j = 0; j <= problem.axes[1].n; ++j) second.push_back(float(problem.axes[1].mode(j)));
                     if (q)
@@ -378,8 +395,11 @@ TEST_F(PoissonSteps, SolvesWithStepsOfAnyLength)
                     g.param_s[3] = float(q);
                     g.param_int[VOK_PDEPL_STEPS] = 10;
                     g.param_int[VOK_PDEPL_NEGATE] = q != 0;
-                    g.nx = problem.axes[0].n, g.ny = problem.axes[1].n, g.nz = problem.axes[2].n;
-                    g.edge_pad = edge, g.zero_mode_pin = problem.singular();
+                    g.nx = problem.axes[0].n;
+                    g.ny = problem.axes[1].n;
+                    g.nz = problem.axes[2].n;
+                    g.edge_pad = edge;
+                    g.zero_mode_pin = problem.singular();
                     problem.axes[2].describe(g.param_int + VOK_PDEPL_FIRST, g.param_int + VOK_PDEPL_FIRST_EVEN);
                     problem.axes[1].describe(g.param_int + VOK_PDEPL_SECOND, g.param_int + VOK_PDEPL_SECOND_EVEN);
                     using P = Passes<float>;
@@ -411,8 +431,10 @@ TEST_F(PoissonSteps, PinsTheZeroModeWhateverTheSteps)
                 }
                 first = second = {0};
                 auto g = record();
-                g.param_s = steps.data(), g.param_int[VOK_PDEPL_STEPS] = 4;
-                g.nx = n, g.zero_mode_pin = 1;
+                g.param_s = steps.data();
+                g.param_int[VOK_PDEPL_STEPS] = 4;
+                g.nx = n;
+                g.zero_mode_pin = 1;
                 solve_nonuniform[ends](&g);
                 ASSERT_EQ(g.status, 0);
                 EXPECT_EQ(f[size_t(axis.last())], 0);
@@ -428,7 +450,9 @@ TYPED_TEST(Poisson, PinsTheZeroModeOnTheSphere)
         for (i64 j = 0; j <= ny; ++j) this->weights.push_back(R(std::sin(M_PI * double(j) / double(ny))));
         this->f = random_values<R>(2 * (ny + 1));
         auto g = this->record();
-        g.nx = 1, g.ny = ny, g.zero_mode_pin = 1;
+        g.nx = 1;
+        g.ny = ny;
+        g.zero_mode_pin = 1;
         Passes<R>::solve_sphere[1](&g);
         EXPECT_EQ(g.status, 0);
         EXPECT_EQ(this->f.back(), 0) << ny;
@@ -472,12 +496,18 @@ TEST_F(PoissonCore, PassesHandTheRecordsParametersToTheCore)
     f.assign(25, 1);
     double reals[10];
     auto g = record();
-    g.nx = g.ny = 4, g.param_d = reals;
-    g.tt_handle_2d = &reals[0], g.tt_handle_3d_a = &reals[1], g.tt_handle_3d_b = &reals[2];
+    g.nx = g.ny = 4;
+    g.param_d = reals;
+    g.tt_handle_2d = &reals[0];
+    g.tt_handle_3d_a = &reals[1];
+    g.tt_handle_3d_b = &reals[2];
     i64* const p = g.param_int;
     Axis{4, PP}.describe(p + 40, p + 80);
     Axis{4, PP}.describe(p + 60, p + 100);
-    p[19] = 4, p[25] = 5, p[21] = 6, p[27] = 7;
+    p[19] = 4;
+    p[25] = 5;
+    p[21] = 6;
+    p[27] = 7;
     std::vector<CoreCall> calls;
     core_calls = &calls;
     for (const Pass pass : {P::forward_2d[PP], P::forward_x[PP], P::forward_y[PP]}) pass(&g);
@@ -551,7 +581,9 @@ TYPED_TEST(Poisson, FailedLinesShowInTheStatus)
     this->first.assign(21, R(3));
     this->first[2] = this->first[20] = 0;  // -u[0] - u[2] = 1 has no solution in the middle row
     auto g = this->record();
-    g.nx = 20, g.ny = 2, g.status = 5;
+    g.nx = 20;
+    g.ny = 2;
+    g.status = 5;
     Passes<R>::solve_2d[DD](&g);
     EXPECT_EQ(g.status, -2);
     const auto before = this->f;

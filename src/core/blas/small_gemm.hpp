@@ -3,7 +3,7 @@
 
 #include "common/letters.hpp"
 #include "common/scalar.hpp"
-#include "core/lapack/small_matrix.hpp"
+#include "core/blas/small_matrix.hpp"
 
 namespace vok::core::small {
 

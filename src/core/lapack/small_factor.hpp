@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "common/letters.hpp"
-#include "core/lapack/small_matrix.hpp"
+#include "core/blas/small_matrix.hpp"
 
 namespace vok::core::small {
 

@@ -160,7 +160,10 @@ private:
             for (i64 cut = run.first + 1; cut < run.end; ++cut) {
                 const i64 end = std::min(reached[cut - 1], run.end), own = start[run.end] - start[end];
                 const i64 cost = std::max(start[cut] - start[run.first], start[end] - start[cut]) + own / 2;
-                if (own <= capacity && cost < least) best = {cut, end}, least = cost;
+                if (own <= capacity && cost < least) {
+                    best = {cut, end};
+                    least = cost;
+                }
             }
             return best;
         }

@@ -65,9 +65,11 @@ template <class T> struct CgsColumn {
         for (i64 i = 0; i < n; ++i) {
             const T u = r[i] + product(beta, q[i]), step = product(alpha, v[i]);
             q[i] = u - step;
-            x[i] += v[i] = product(alpha, u + u - step);
+            v[i] = product(alpha, u + u - step);
+            x[i] += v[i];
         }
-        s.used_beta = beta, s.used_alpha = alpha;
+        s.used_beta = beta;
+        s.used_alpha = alpha;
         return 0;
     }
 

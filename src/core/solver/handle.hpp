@@ -30,7 +30,11 @@ struct MemoryAccount {
     i64 current = 0;
     i64 peak = 0;
 
-    template <class X> void add(const Array<X>& array) { peak = std::max(peak, current += bytes(array)); }
+    template <class X> void add(const Array<X>& array)
+    {
+        current += bytes(array);
+        peak = std::max(peak, current);
+    }
     template <class X> void release(Array<X>& array)
     {
         current -= bytes(array);

@@ -36,7 +36,11 @@ template <class R> struct Lanes<std::complex<R>> {
     typename Lanes<R>::Pack re, im;
 
     T operator[](i64 lane) const { return {re[lane], im[lane]}; }
-    void set(i64 lane, T value) { re[lane] = value.real(), im[lane] = value.imag(); }
+    void set(i64 lane, T value)
+    {
+        re[lane] = value.real();
+        im[lane] = value.imag();
+    }
 
     friend Lanes operator+(Lanes x, Lanes y) { return {x.re + y.re, x.im + y.im}; }
     friend Lanes operator-(Lanes x, Lanes y) { return {x.re - y.re, x.im - y.im}; }

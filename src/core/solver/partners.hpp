@@ -2,8 +2,8 @@
 // steps are theirs, and so is the factor. Only the thread that called the entry turns to them.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
 #include "core/solver/handle.hpp"
+#include "core/solver/pattern.hpp"
 #include "core/solver/row_map.hpp"
 
 namespace vok::solver {

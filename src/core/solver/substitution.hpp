@@ -105,9 +105,13 @@ template <int width, class T, class V> void subtract_sums(const Block<T> a, cons
     i64 i = 0;
     for (; i + 2 * step <= a.rows; i += 2 * step) {
         if (i % prefetch_rows == 0) prefetch_row<width>(a, i, ahead);
-        add(i, 0), add(i + step, 1);
+        add(i, 0);
+        add(i + step, 1);
     }
-    if (i + step <= a.rows) add(i, 0), i += step;
+    if (i + step <= a.rows) {
+        add(i, 0);
+        i += step;
+    }
     for (int j = 0; j < width; ++j) {
         const Sum sum = sums[j][0] + sums[j][1];
         if constexpr (std::is_floating_point_v<V>) {

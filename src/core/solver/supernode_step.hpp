@@ -75,7 +75,10 @@ public:
             for (size_t i = 0; i < list.size(); ++i) place_of[list[i] - 1] = i32(i);
         } else {
             i64 place = 0;
-            for (const I node : list) place_of[node - 1] = i32(place), place += structure_.rows_in(node - 1);
+            for (const I node : list) {
+                place_of[node - 1] = i32(place);
+                place += structure_.rows_in(node - 1);
+            }
         }
     }
 

@@ -306,8 +306,9 @@ template <class R> i32 plan_four_step(vok_dft_node& node, i64 len1, i64 len2, i3
         EngineOf<R>& first = add_half<R>(record.first_node, node, len1);
         first.turns.emplace(*first.plan, len2);
         add_half<R>(record.second_node, node, len2);
-        if (mode == 0 && !(record.work_cache = vok_serv_malloc(size_t(len1 * len2) * sizeof(Complex<R>), 64)))
-            throw std::bad_alloc();
+        if (mode != 0) return;
+        record.work_cache = vok_serv_malloc(size_t(len1 * len2) * sizeof(Complex<R>), 64);
+        if (!record.work_cache) throw std::bad_alloc();
     });
     if (status) free_four_step(node);
     return status;

@@ -85,7 +85,7 @@ template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>
 
     Grid grid = square_grid(p.m, p.n, tiles_for(work, crew));
     // Bands of A change the order of the sums, so the strict mode does without them.
-    if (strictly_reproducible()) (p.left() ? grid = {1, crew.threads()} : grid = {crew.threads(), 1});
+    if (strictly_reproducible()) grid = p.left() ? Grid{1, crew.threads()} : Grid{crew.threads(), 1};
     run_parallel(grid.rows * grid.columns, [&](i64 piece) {
         const Slice rows = slice_even(p.m, grid.rows, piece / grid.columns);
         const Slice columns = slice_even(p.n, grid.columns, piece % grid.columns);

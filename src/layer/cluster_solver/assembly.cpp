@@ -46,7 +46,8 @@ template <class T, class I> Chunk<T, I> sum_of(const Array<Chunk<T, I>>& terms, 
     for (const Chunk<T, I>& term : terms) most += std::ssize(term.column);
     require_countable<I>(most);
     Chunk<T, I> sum{rows, Array<I>(1, I(model.base)), {}, {}};
-    sum.column.reserve(most), sum.values.reserve(most * size);
+    sum.column.reserve(most);
+    sum.values.reserve(most * size);
     Array<std::tuple<I, i32, i64>> entries;  // column, term, place
     for (i64 row = rows.first; row < rows.end; ++row) {
         entries.clear();
@@ -83,7 +84,10 @@ public:
             entry_bounds_.resize(ranks_.size() + 1);
         });
         ranks_.all_gather(own_.rows, ranges_.data());
-        if (are_in_order(ranges_)) return bound_as_given(), gather(own_);
+        if (are_in_order(ranges_)) {
+            bound_as_given();
+            return gather(own_);
+        }
         const bool copies = are_copies();
         copies ? bound_by_entries() : bound_evenly();
         return gather(sum_own_chunk(copies).like(own_));
@@ -143,7 +147,9 @@ private:
         ranks_.exchange(&sent, 1, to, &received, 1, from);
         Chunk<T, I> term{in, {}, {}, {}};
         ranks_.together([&] {
-            term.start.resize(in.size() + 1, 0), term.column.resize(received), term.values.resize(received * size);
+            term.start.resize(in.size() + 1, 0);
+            term.column.resize(received);
+            term.values.resize(received * size);
         });
         ranks_.exchange(out.empty() ? nullptr : own_.start + (out.first - own_.rows.first), out.size(), to,
                         term.start.data(), in.size(), from);

@@ -40,7 +40,9 @@ template <class T, class I> void CentralPath<T, I>::run_with_matrix(const Reques
             matrix_ = assemble_matrix<T, I>(
                 this->ranks, *call.n, block,
                 {request.rows, call.ia, call.ja, static_cast<const T*>(call.a), request.base(), entry_size});
-        call.ia = matrix_->start.data(), call.ja = matrix_->column.data(), call.a = matrix_->values.data();
+        call.ia = matrix_->start.data();
+        call.ja = matrix_->column.data();
+        call.a = matrix_->values.data();
     }
     run(request, call, phase);
 }
@@ -49,7 +51,8 @@ template <class T, class I> void CentralPath<T, I>::solve(const Request<I>& requ
 {
     solver::Call<I> call = request.call;
     this->ranks.require(with_whole_vectors<T>(this->ranks, request, [&](T* b, T* x) {
-        call.b = b, call.x = x;
+        call.b = b;
+        call.x = x;
         return status_of_failures([&] { run(request, call, I(request.phases.solve)); });
     }));
 }
@@ -61,7 +64,9 @@ template <class T, class I> void CentralPath<T, I>::run(const Request<I>& reques
         solver::Parameters<I> iparm = request.iparm;
         if (request.layout() != layout::on_root) iparm[VOK_PDS_ZERO_BASED] = iparm[VOK_PDS_SOLUTION_OVER_B] = 0;
         for (const i64 place : results_in_iparm) iparm[place] = request.call.iparm[place];
-        call.pt = pt_, call.phase = &phase, call.iparm = iparm.data();
+        call.pt = pt_;
+        call.phase = &phase;
+        call.iparm = iparm.data();
         last = this->ranks.broadcast_value(Command{.status = solver::enter<I>(call, this)});
         for (const i64 place : results_in_iparm) request.call.iparm[place] = iparm[place];
     } else {
@@ -109,7 +114,8 @@ template <class T, class I> i32 CentralPath<T, I>::factor(Solver<T, I>& solver)
     const i32 status = status_of_failures(
         [&] { outcome = replica.factor(this->ranks, whole, solver.slot_in_use, solver.message_level > 0); });
     slot.valid = status == 0 && outcome.ok();
-    slot.counts = outcome.counts, slot.failing_row = outcome.failed_row;
+    slot.counts = outcome.counts;
+    slot.failing_row = outcome.failed_row;
     return status != 0 ? status : outcome.error(solver.kind());
 }
 

@@ -125,7 +125,11 @@ void Communicator::move_parts(bool to_root, void* own, i64 bytes, void* all, i32
 {
     Array<i64> start;
     Array<i32> counts, places;
-    together([&] { start.resize(size_ + 1, 0), counts.resize(size_), places.resize(size_); });
+    together([&] {
+        start.resize(size_ + 1, 0);
+        counts.resize(size_);
+        places.resize(size_);
+    });
     all_gather(bytes, start.data() + 1);
     std::partial_sum(start.begin(), start.end(), start.begin());
     if (char* const place = rank_ == root ? static_cast<char*>(all) + start[root] : nullptr;
@@ -134,8 +138,10 @@ void Communicator::move_parts(bool to_root, void* own, i64 bytes, void* all, i32
 
     for (i64 first = 0; size_ > 1 && first < start.back(); first += longest_message) {
         const auto place_of = [&](i32 rank) { return i32(std::clamp<i64>(start[rank] - first, 0, longest_message)); };
-        for (i32 r = 0; r < size_; ++r)
-            places[r] = place_of(r), counts[r] = r == root ? 0 : place_of(r + 1) - places[r];
+        for (i32 r = 0; r < size_; ++r) {
+            places[r] = place_of(r);
+            counts[r] = r == root ? 0 : place_of(r + 1) - places[r];
+        }
         const i32 count = counts[rank_], byte = mpi::code::byte;
         char* const part = count > 0 ? static_cast<char*>(own) + (first + places[rank_] - start[rank_]) : nullptr;
         char* const piece = rank_ == root ? static_cast<char*>(all) + first : nullptr;

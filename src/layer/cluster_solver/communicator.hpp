@@ -62,7 +62,11 @@ public:
     {
         broadcast_bytes(data, count * sizeof(X), root);
     }
-    template <class X> X broadcast_value(X value, i32 root = 0) const { return broadcast(&value, 1, root), value; }
+    template <class X> X broadcast_value(X value, i32 root = 0) const
+    {
+        broadcast(&value, 1, root);
+        return value;
+    }
     // The root's array, which may be null; on the other ranks a copy of it in `room`. May throw a Failure.
     template <class X> const X* copy_of(const X* roots, i64 count, Array<X>& room) const
     {
@@ -70,7 +74,8 @@ public:
         if (count < 0) return nullptr;
         together([&] { room.resize(is_root() ? 0 : count); });
         X* const data = is_root() ? const_cast<X*>(roots) : room.data();
-        return broadcast(data, count), data;
+        broadcast(data, count);
+        return data;
     }
     // Gives the other ranks an array of the root's size and values; may throw a Failure.
     template <class X> void replicate(Array<X>& array, i32 root = 0) const
@@ -149,7 +154,8 @@ private:
     template <class X> X combined(X value, i32 operation) const
     {
         static_assert(sizeof(X) >= 4);
-        return reduce(&value, 1, sizeof(X), code_of<X>(), operation, everybody), value;
+        reduce(&value, 1, sizeof(X), code_of<X>(), operation, everybody);
+        return value;
     }
 
     Failure agreement(i32 status) const;

@@ -29,7 +29,11 @@ FactorCounts<I> count_factor(const Communicator& ranks, solver::OrderedGraph<I> 
     graph.graph.column = ranks.copy_of(graph.graph.column, graph.graph.entries(), column);
 
     FactorCounts<I> counts;
-    ranks.together([&] { seen.resize(n, 0), counts.rows.resize(n, 0), counts.columns.resize(n, ranks.is_root()); });
+    ranks.together([&] {
+        seen.resize(n, 0);
+        counts.rows.resize(n, 0);
+        counts.columns.resize(n, ranks.is_root());
+    });
     for (i64 first = run * ranks.rank(); first < n; first += run * ranks.size())
         walk_row_subtrees(graph, parent, first, std::min(first + run, n), seen.data(), counts.columns.data(),
                           [&](i64 row, i64 entries) { counts.rows[row] = I(entries); });

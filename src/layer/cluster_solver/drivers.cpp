@@ -39,7 +39,9 @@ void assemble_csr_full(const void*, const I* n, const I* mtype, const I* iparm, 
         auto whole =
             assemble_matrix<T, I>(ranks, *n, block, {rows, ia, ja, static_cast<const T*>(a), base, block * block});
         if (!ranks.is_root()) return;
-        *whole_ia = whole.start.release(), *whole_ja = whole.column.release(), *whole_a = whole.values.release();
+        *whole_ia = whole.start.release();
+        *whole_ja = whole.column.release();
+        *whole_a = whole.values.release();
     });
 }
 
@@ -50,7 +52,10 @@ void assemble_rhs_full(const void*, const I* n, const I* nrhs, const I* mtype, c
     *status = move_data<R>(*mtype, iparm, comm, [&]<class T>(const Communicator& ranks, T, i64 block, Range rows) {
         const i64 order = *n * block, columns = std::max<i64>(*nrhs, 0);
         Buffer<T> whole;
-        if (ranks.is_root()) *whole_b = nullptr, whole = Buffer<T>(order * columns, result_alignment);
+        if (ranks.is_root()) {
+            *whole_b = nullptr;
+            whole = Buffer<T>(order * columns, result_alignment);
+        }
         ranks.require(whole || !ranks.is_root() ? 0 : no_memory);
         assemble_vectors(ranks, order, columns, scalar_rows(rows, block), static_cast<const T*>(b), whole.data());
         if (ranks.is_root()) *whole_b = whole.release();
@@ -150,9 +155,11 @@ solver::Outcome factor_with(const Communicator& ranks, void** words, const Whole
     CallersReplica<T, I> roots, *replica = &roots;
     ranks.together([&] {
         if (ranks.is_root()) return;
-        if ((replica = dynamic_cast<CallersReplica<T, I>*>(static_cast<solver::Record*>(words[0])))) return;
+        replica = dynamic_cast<CallersReplica<T, I>*>(static_cast<solver::Record*>(words[0]));
+        if (replica) return;
         solver::release(words);
-        words[0] = static_cast<solver::Record*>(replica = new CallersReplica<T, I>);
+        replica = new CallersReplica<T, I>;
+        words[0] = static_cast<solver::Record*>(replica);
     });
     solver::Outcome outcome = replica->factor(ranks, whole, slot, prints);
     if (!sums || !ranks.is_root()) outcome.counts = sums ? solver::PivotCounts{} : replica->shares[slot].counts;
@@ -193,7 +200,8 @@ void blkl_cvavoviv_vbsr(VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_FACTOR, VOK_CLUSTE
         ranks.require(whole.job.entries.scaling && !vb_row && size > 1 ? bad_argument : 0);
         const solver::Outcome outcome =
             factor_with(ranks, replica, whole, *mnum - 1, *print != 0, *factor_mode == 2, piv, piv2, done);
-        *replaced = I(outcome.counts.replaced), *positive = I(outcome.counts.positive),
+        *replaced = I(outcome.counts.replaced);
+        *positive = I(outcome.counts.positive);
         *negative = I(outcome.counts.negative);
         if (outcome.ok()) return;
         const bool singular = outcome.error(whole.job.factor.kind) == solver::status::singular && ranks.is_root();
@@ -213,8 +221,11 @@ Distribution distribution_of(const Communicator& ranks, i64 supernodes, i64 leav
 {
     Distribution distribution;
     ranks.together([&] {
-        if (ranks.size() == 1) distribution.parts = {{0, supernodes}}, distribution.groups = {{0, 1}};
-        if (ranks.size() == 1) return;
+        if (ranks.size() == 1) {
+            distribution.parts = {{0, supernodes}};
+            distribution.groups = {{0, 1}};
+            return;
+        }
         distribution.leaves = leaves;
         const i64 part_count = ranks.size() * distribution.levels(), group_count = 2 * leaves - 1;
         distribution.parts = ranks.is_root() ? Array<Range>(part_count) : ranges_of(parts, part_count, 1);

@@ -45,7 +45,10 @@ public:
         const i32 error = status_of_failures([&] {
             if (request.layout() != layout::on_root) require(every_row_has_a_rank());
             if (request.phases.analyse) analyse();
-            if (request.phases.factor) path->factor(request), factor_is_due = false;
+            if (request.phases.factor) {
+                path->factor(request);
+                factor_is_due = false;
+            }
             if (request.phases.solve) path->solve(request);
         });
         // A factorization that fails loses the old factor, also if memory ran out before a path came to touch it.
@@ -92,11 +95,15 @@ private:
 
     bool settle_rows()
     {
-        if (request.layout() == layout::on_root) return request.rows = {0, ranks.is_root() ? *call.n : 0}, true;
+        if (request.layout() == layout::on_root) {
+            request.rows = {0, ranks.is_root() ? *call.n : 0};
+            return true;
+        }
         const i64 first = call.iparm[VOK_PDS_FIRST_OWN_ROW], last = call.iparm[VOK_PDS_LAST_OWN_ROW];
         if (last < first) return last + 1 == first;
         if (first < 1 || last > *call.n) return false;
-        return request.rows = {first - 1, last}, true;
+        request.rows = {first - 1, last};
+        return true;
     }
 
     bool has_matrix() const
@@ -208,7 +215,10 @@ private:
 
 template <class I> i32 enter(const Call<I>& call, const i32* comm)
 {
-    if (call.pt && call.phase && *call.phase == VOK_PDS_RELEASE) return solver::release(call.pt), status::ok;
+    if (call.pt && call.phase && *call.phase == VOK_PDS_RELEASE) {
+        solver::release(call.pt);
+        return status::ok;
+    }
     return status_of_failures([&] { Entry<I>(call, Communicator::borrowed(comm)).run(); });
 }
 

@@ -53,7 +53,11 @@ private:
     {
         if (!halted_ && status_of_failures(work) != 0) halt({Outcome::no_memory});
     }
-    void halt(const Outcome& reason) { outcome_ += reason, halted_ = true; }
+    void halt(const Outcome& reason)
+    {
+        outcome_ += reason;
+        halted_ = true;
+    }
 
     i64 values_in(const Shape& shape) const
     {
@@ -64,8 +68,10 @@ private:
     Range batch_from(const Level& level, i64 first) const
     {
         Range batch{first, first + 1};
-        for (i64 values = values_in(structure_.shape(first)); batch.end < level.node.end; ++batch.end)
-            if ((values += values_in(structure_.shape(batch.end))) > job_.batch_values) break;
+        for (i64 values = values_in(structure_.shape(first)); batch.end < level.node.end; ++batch.end) {
+            values += values_in(structure_.shape(batch.end));
+            if (values > job_.batch_values) break;
+        }
         return batch;
     }
 
@@ -173,7 +179,10 @@ private:
                         compute_updates(level, batch, sources, first_time);
                     });
                 });
-            if (level.group.agree(halted_) != 0) return void(halted_ = true);
+            if (level.group.agree(halted_) != 0) {
+                halted_ = true;
+                return;
+            }
             if (level.number > 0) exchange_updates(level, batch);
             first = batch.end;
         }
@@ -307,7 +316,10 @@ private:
         const bool in_batches = !level.shared() && !factor_.panels.in_memory();
         if (in_batches && (s == batch.first || !pass_.takes(s - 1))) start_batch({s, batch.end});
         const Panel<T, I> panel = take(s, !level.shared() && !in_batches);
-        subtract_own_sources(s, [&](i64 k) { return outbox.nudge(), k >= batch.first; });
+        subtract_own_sources(s, [&](i64 k) {
+            outbox.nudge();
+            return k >= batch.first;
+        });
         if (const i64 column = pass_.factors(s) ? step_->factor(job_.small_pivots, outcome_.counts) : 0)
             halt({Outcome::bad_pivot, factor_.first_row(s) + column - 1});
         factor_.panels.put_back(s);
@@ -322,7 +334,10 @@ private:
         Outcome all{Outcome::Ending(ranks_.agree(outcome_.ending)), -1, {counts[0], counts[1], counts[2]}};
         if (all.ok()) return all;
         const i64 row = ranks_.minimum(outcome_.ending == Outcome::bad_pivot ? outcome_.failed_row : INT64_MAX);
-        if (row < INT64_MAX) all.ending = Outcome::bad_pivot, all.failed_row = row;
+        if (row < INT64_MAX) {
+            all.ending = Outcome::bad_pivot;
+            all.failed_row = row;
+        }
         return all;
     }
 

@@ -168,7 +168,10 @@ private:
                 if (!solves && rows.count == 0) continue;
                 const Panel<T, I> panel = factor_.panels.to_read(s);
                 if (solves) sweep_.forward_own(s, panel);
-                if (rows.count > 0) sweep_.multiply(s, panel, rows), sweep_.spread(rows, {});
+                if (rows.count > 0) {
+                    sweep_.multiply(s, panel, rows);
+                    sweep_.spread(rows, {});
+                }
             }
             reached.first = reached.end;
         };

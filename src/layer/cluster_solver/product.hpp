@@ -33,7 +33,9 @@ private:
     void multiply_stored(solver::Range rows, const T* x, T* y) const
     {
         spblas::Csr<T, I> some = a_;
-        some.rows = rows.size(), some.starts += rows.first, some.ends += rows.first;
+        some.rows = rows.size();
+        some.starts += rows.first;
+        some.ends += rows.first;
         spblas::multiply(some, spblas::Form{}, T(1), x, T(0), y);
     }
 

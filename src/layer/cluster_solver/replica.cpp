@@ -18,7 +18,10 @@ const X* scatter_pieces(const Communicator& ranks, const X* roots, Array<X>& roo
         return roots;
     }
     X* next = room.data();
-    pieces_of(ranks.rank(), [&](Range piece) { ranks.receive(next, piece.size(), 0), next += piece.size(); });
+    pieces_of(ranks.rank(), [&](Range piece) {
+        ranks.receive(next, piece.size(), 0);
+        next += piece.size();
+    });
     return room.data();
 }
 
@@ -152,7 +155,10 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
 {
     const WholeProblem<T, I> whole = ranks.broadcast_value(roots);
     const bool reuse = ranks.minimum<i32>(ranks.is_root() || has_copy_of(whole));
-    if (!reuse) copied_ = false, shares.clear();
+    if (!reuse) {
+        copied_ = false;
+        shares.clear();
+    }
     if (ranks.maximum<i32>(!reuse || levels.empty())) plan(ranks, whole);
     kind = whole.job.factor.kind;
     // Alone, the root takes its own arrays for the copies.
@@ -172,12 +178,18 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
         if (std::ssize(shares) <= slot) shares.resize(slot + 1);
         Share& share = shares[slot];
         const PanelsInMemory<T, I> sizes = panels_of(ranks, share);
-        if (!callers_panels) share.l_val.resize(sizes.lower.size()), share.u_val.resize(sizes.upper.size());
+        if (!callers_panels) {
+            share.l_val.resize(sizes.lower.size());
+            share.u_val.resize(sizes.upper.size());
+        }
         share.piv.assign(kind.method != solver::Method::cholesky ? structure.order() : 0, 0);
         share.piv2.assign(kind.has_upper() ? structure.order() : 0, 0);
     });
     PanelsInMemory<T, I> panels = panels_of(ranks, shares[slot]);
-    if (callers_panels) panels.factor.l_val = whole.job.factor.l_val, panels.factor.u_val = whole.job.factor.u_val;
+    if (callers_panels) {
+        panels.factor.l_val = whole.job.factor.l_val;
+        panels.factor.u_val = whole.job.factor.u_val;
+    }
 
     const SharedEntries<T, I> entries(ranks, whole, (kind.has_upper() ? 2 : 1) * structure.nodes);
     const auto load = [&](i64 s, const solver::SupernodeStep<T, I>& step) {

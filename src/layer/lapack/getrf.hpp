@@ -63,7 +63,9 @@ template <class T> struct LuBlocks {
             in_row_slices(m - below, multiply, core::PackedMultipliers<T>::row_unit);
         else
             multiply(0, m - below);
-        if (steps && (steps[panel].columns_left -= width) == 0) steps[panel].multipliers = {};
+        if (!steps) return;
+        steps[panel].columns_left -= width;
+        if (steps[panel].columns_left == 0) steps[panel].multipliers = {};
     }
 
     void factor_panel(i64 panel) const

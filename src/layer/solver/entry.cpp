@@ -7,11 +7,11 @@
 
 #include "layer/solver/analysis/analysis.hpp"
 #include "layer/solver/analysis/matrix_copy.hpp"
-#include "layer/solver/factor/phase_driver.hpp"
 #include "layer/solver/factor/slot.hpp"
 #include "layer/solver/fused/fused.hpp"
 #include "layer/solver/phase_timer.hpp"
-#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/phases/factor.hpp"
+#include "layer/solver/phases/solve.hpp"
 
 namespace vok::solver {
 
@@ -106,7 +106,8 @@ private:
             if (!read_new_values()) return status::bad_argument;
             fused.values = &values;
         }
-        if ((solved = phases.solve)) {
+        solved = phases.solve;
+        if (solved) {
             fused.columns = *call.nrhs;
             fused.b = static_cast<T*>(call.b);
             fused.x = static_cast<T*>(call.x);
@@ -183,7 +184,10 @@ template <class I> i32 run_empty(const Call<I>& call, Phases phases)
 template <class I> i32 enter(const Call<I>& call, AnalysisPartners<I>* partners)
 try {
     if (!call.pt || !call.phase) return status::bad_argument;
-    if (*call.phase == VOK_PDS_RELEASE) return release(call.pt), status::ok;
+    if (*call.phase == VOK_PDS_RELEASE) {
+        release(call.pt);
+        return status::ok;
+    }
     const Phases phases = phases_of(call);
     if (!phases.any()) return status::bad_argument;
     if (*call.n == 0) return run_empty(call, phases);

@@ -1,8 +1,8 @@
 // The entry of the direct solver, as the cluster solver calls it on its root.
 #pragma once
 
+#include "core/solver/parameters.hpp"
 #include "core/solver/partners.hpp"
-#include "layer/solver/parameters.hpp"
 
 namespace vok::solver {
 

@@ -101,7 +101,8 @@ template <class T>
     // Loops this short cost more than they move, unless their length is a constant.
     switch (const i64 size = std::min(from.size, to.size)) {
         case 1:
-            return void(*target = *source);
+            *target = *source;
+            return;
         case 2:
             return copy(std::integral_constant<i64, 2>());
         case 3:

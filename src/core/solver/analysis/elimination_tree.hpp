@@ -5,7 +5,7 @@
 #include <atomic>
 #include <utility>
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver {
 
@@ -29,7 +29,8 @@ public:
                 add_row(i);
                 continue;
             }
-            parent[i] = waiting, ancestor[i] = held;
+            parent[i] = waiting;
+            ancestor[i] = held;
             graph.for_neighbours(i, [&](i64 j) {
                 if (j >= first && j < i) ancestor[root_of(j)] = held;
             });
@@ -46,7 +47,10 @@ public:
     void finish() const
     {
         for (i64 i = 0; i < graph.size(); ++i)
-            if (parent[i] == waiting) parent[i] = root, add_row(i);
+            if (parent[i] == waiting) {
+                parent[i] = root;
+                add_row(i);
+            }
     }
 
 private:

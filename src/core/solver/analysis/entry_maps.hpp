@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver {
 
@@ -42,13 +42,19 @@ template <class I> void sort_pairs(I* keys, I* companions, i64 count)
             std::swap(companions[low], companions[high]);
         }
         sort_pairs(keys, companions, low);
-        keys += low, companions += low, count -= low;
+        keys += low;
+        companions += low;
+        count -= low;
     }
     for (i64 i = 1; i < count; ++i) {
         const I key = keys[i], companion = companions[i];
         i64 j = i;
-        for (; j > 0 && keys[j - 1] > key; --j) keys[j] = keys[j - 1], companions[j] = companions[j - 1];
-        keys[j] = key, companions[j] = companion;
+        for (; j > 0 && keys[j - 1] > key; --j) {
+            keys[j] = keys[j - 1];
+            companions[j] = companions[j - 1];
+        }
+        keys[j] = key;
+        companions[j] = companion;
     }
 }
 
@@ -66,7 +72,10 @@ template <class I> void sort_long_row(const CodedPattern<I>& a, i64 row, I* code
     }
     for (i64 p = 0; p < length; ++p) marks[column[p] - 1] = I(row + 1);
     for (i64 j = 0; j < a.n; ++j)
-        if (marks[j] == row + 1) *column++ = I(j + 1), *code++ = codes[j];
+        if (marks[j] == row + 1) {
+            *column++ = I(j + 1);
+            *code++ = codes[j];
+        }
 }
 
 // The supernodes of a factor of single rows, with positions of type P.

@@ -1,7 +1,7 @@
 // How alike two rows of a pattern are.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver {
 

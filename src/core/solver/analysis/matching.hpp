@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver {
 
@@ -50,7 +50,10 @@ template <class Lower> Exponents equilibrate(i64 n, const Lower& lower)
             exponent += cost / 2;
             error = std::max(error, std::abs(cost));
         };
-        for (i64 i = 0; i < n; ++i) step(e.row[i], least.row[i]), step(e.column[i], least.column[i]);
+        for (i64 i = 0; i < n; ++i) {
+            step(e.row[i], least.row[i]);
+            step(e.column[i], least.column[i]);
+        }
     }
     return e;
 }
@@ -91,7 +94,10 @@ template <class I> Array<double> least_squares_columns(const Costs<I>& a)
     const auto add_deviations = [&](const auto& value_of, Array<double>& sums) {
         for (i64 i = 0; i < n; ++i) {
             double sum = 0, entries = 0;
-            a.for_row(i, [&](I j, double cost) { sum += value_of(j, cost), ++entries; });
+            a.for_row(i, [&](I j, double cost) {
+                sum += value_of(j, cost);
+                ++entries;
+            });
             a.for_row(i, [&, mean = sum / entries](I j, double cost) { sums[j] += value_of(j, cost) - mean; });
         }
     };
@@ -103,10 +109,16 @@ template <class I> Array<double> least_squares_columns(const Costs<I>& a)
         const double before = std::exchange(error, 0);
         for (i64 j = 0; j < n; ++j) error += residual[j] * residual[j] / count[j];
         if (error <= square_error_of_a_column * double(n)) break;
-        for (i64 j = 0; j < n; ++j) direction[j] = residual[j] / count[j] + error / before * direction[j], image[j] = 0;
+        for (i64 j = 0; j < n; ++j) {
+            direction[j] = residual[j] / count[j] + error / before * direction[j];
+            image[j] = 0;
+        }
         add_deviations([&](I j, double) { return direction[j]; }, image);
         const double length = error / std::inner_product(image.begin(), image.end(), direction.begin(), 0.0);
-        for (i64 j = 0; j < n; ++j) x[j] += length * direction[j], residual[j] -= length * image[j];
+        for (i64 j = 0; j < n; ++j) {
+            x[j] += length * direction[j];
+            residual[j] -= length * image[j];
+        }
     }
     return x;
 }
@@ -171,7 +183,8 @@ private:
     void start_from(Exponents start)
     {
         exponents = std::move(start);
-        column_of.assign(n, -1), row_of.assign(n, -1);
+        column_of.assign(n, -1);
+        row_of.assign(n, -1);
         for (i64 i = 0; i < n; ++i) match_cheaply(i, true);
         for (i64 i = 0; i < n; ++i) match_cheaply(i, false);
     }
@@ -199,7 +212,11 @@ private:
                 if (distance[j] == INFINITY) reached.push_back(j);
                 distance[j] = to;
                 came_from[j] = i;
-                if (row_of[j] < 0) return void((nearest = j, bound = to));
+                if (row_of[j] < 0) {
+                    nearest = j;
+                    bound = to;
+                    return;
+                }
                 heap.push_back({to, pushes++, j});
                 std::ranges::push_heap(heap, std::greater());
             });
@@ -218,8 +235,13 @@ private:
 
     void augment(I start)
     {
-        if (distance.empty()) distance.assign(n, INFINITY), came_from.resize(n);
-        heap.clear(), passed.clear(), reached.clear();
+        if (distance.empty()) {
+            distance.assign(n, INFINITY);
+            came_from.resize(n);
+        }
+        heap.clear();
+        passed.clear();
+        reached.clear();
         const auto [free, length] = search(start);
         // No later path can lead through the columns of a search that failed: they stay settled.
         if (free < 0) return;
@@ -270,7 +292,10 @@ template <class I, class Diagonal> PivotGroups<I> pair_rows(const Matching<I>& m
     Array<char> taken(n, 0);
     const auto cut = [&](I from, bool cycle) {
         const i64 first = i64(rows.size());
-        for (I i = from; i >= 0 && !taken[i]; i = matching.column_of[i]) taken[i] = 1, rows.push_back(i);
+        for (I i = from; i >= 0 && !taken[i]; i = matching.column_of[i]) {
+            taken[i] = 1;
+            rows.push_back(i);
+        }
         const i64 end = i64(rows.size());
         i64 single = end;
         if ((end - first) % 2) {
@@ -281,7 +306,10 @@ template <class I, class Diagonal> PivotGroups<I> pair_rows(const Matching<I>& m
                 return groups.start.push_back(I(end));
             if (cycle) std::rotate(rows.begin() + first, rows.begin() + std::exchange(single, first), rows.end());
         }
-        for (i64 k = first; k < end;) groups.start.push_back(I(k += k == single ? 1 : 2));
+        for (i64 k = first; k < end;) {
+            k += k == single ? 1 : 2;
+            groups.start.push_back(I(k));
+        }
     };
     for (i64 i = 0; i < n; ++i)
         if (matching.row_of[i] < 0) cut(I(i), false);

@@ -1,7 +1,7 @@
 // The rows below a supernode are those of its columns in A and those that its children pass on.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver {
 

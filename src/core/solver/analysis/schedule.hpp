@@ -1,7 +1,7 @@
 // Who updates whom, and the order in which the workers of a factorization take the supernodes.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 #include "core/solver/symbolic.hpp"
 
 namespace vok::solver {
@@ -86,7 +86,10 @@ template <class I> Array<I> order_forest(const Array<I>& parent, const Array<dou
     for (const I r : roots) {
         const size_t first = queue.size();
         for (const I s : pattern_of(start, members).row(r)) queue.push_back(-(s + 1));
-        if (item >= least_share_of_an_item * limit) queue[first] = -queue[first], item = 0;
+        if (item >= least_share_of_an_item * limit) {
+            queue[first] = -queue[first];
+            item = 0;
+        }
         item += subtree[r];
     }
     for (const I s : singles) queue.push_back(s + 1);

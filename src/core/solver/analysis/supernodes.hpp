@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver {
 

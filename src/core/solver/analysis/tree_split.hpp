@@ -143,8 +143,10 @@ private:
                 };
                 const double time =
                     above + std::max(time_of(halves.load[0], left), time_of(halves.load[1], ranks - left));
-                if (time < shortest)
-                    shortest = time, best = {std::move(halves), std::ssize(forest.taken), ranks - left};
+                if (time < shortest) {
+                    shortest = time;
+                    best = {std::move(halves), std::ssize(forest.taken), ranks - left};
+                }
             }
             if (forest.roots.empty()) break;
             ++cuts;

@@ -57,7 +57,10 @@ public:
     {
         for (i64 k = first; k < end; ++k) {
             const R square = std::real(a(k, k));
-            if (!(square > 0) || !std::isfinite(square)) return ++counts_.replaced, k + 1;
+            if (!(square > 0) || !std::isfinite(square)) {
+                ++counts_.replaced;
+                return k + 1;
+            }
             ++counts_.positive;
             const R root = std::sqrt(square), inverse = 1 / root;
             a(k, k) = root;
@@ -135,7 +138,10 @@ private:
     }
     static void keep_larger(R size, i64 at, R& largest, i64& largest_at)
     {
-        if (size > largest) largest = size, largest_at = at;
+        if (size > largest) {
+            largest = size;
+            largest_at = at;
+        }
     }
 
     T mirror(T x) const { return hermitian_ ? conjugate(x) : x; }
@@ -217,7 +223,11 @@ private:
             a(j, k) = x;
             a(j, k + 1) = y;
         }
-        if (has_signs_) ++counts_.positive, ++counts_.negative;  // the choice makes the determinant negative
+        // The choice makes the determinant negative.
+        if (has_signs_) {
+            ++counts_.positive;
+            ++counts_.negative;
+        }
         return true;
     }
 

@@ -35,8 +35,10 @@ public:
     // Touches only the vertices of the run. Those that would rather have a partner outside of it stay single.
     void match_within(Slice run)
     {
-        for (I v = I(run.first), end = I(run.first + run.size); v < end; ++v)
-            mate_[v] = none, appeal_[v] = appeal_of(v);
+        for (I v = I(run.first), end = I(run.first + run.size); v < end; ++v) {
+            mate_[v] = none;
+            appeal_[v] = appeal_of(v);
+        }
         match(run);
     }
 
@@ -59,7 +61,8 @@ private:
 
     void pair(I v, I u)
     {
-        mate_[v] = u, mate_[u] = v;
+        mate_[v] = u;
+        mate_[u] = v;
         appeal_[v] = appeal_[u] = 0;
     }
 

@@ -35,11 +35,15 @@ private:
             weights[to] += graph.weights[v];
             weights[opposite(to)] -= graph.weights[v];
             for (I k = graph.first[v]; k < graph.last[v]; ++k)
-                if (const I u = graph.neighbours[k]; cut.side[u] != to)
-                    queue_.push(u, gain_[u] += 2 * graph.edge_weight(k));
-            if (const double price = price_(size, weights); price < cut.price)
-                cut.price = price, cut.weights = weights, moves_kept = moved_.size();
-            else if (patience.exhausted(moved_.size() - moves_kept, price, cut.price))
+                if (const I u = graph.neighbours[k]; cut.side[u] != to) {
+                    gain_[u] += 2 * graph.edge_weight(k);
+                    queue_.push(u, gain_[u]);
+                }
+            if (const double price = price_(size, weights); price < cut.price) {
+                cut.price = price;
+                cut.weights = weights;
+                moves_kept = moved_.size();
+            } else if (patience.exhausted(moved_.size() - moves_kept, price, cut.price))
                 break;
         }
         for (const I v : std::span(moved_).subspan(moves_kept)) cut.side[v] = opposite(to);
@@ -110,7 +114,10 @@ private:
         std::ranges::fill(came_from_, none);
         Array<I> reached;
         for (const I v : border_)
-            if (mate_[v] == none) reached.push_back(root_[v] = v);
+            if (mate_[v] == none) {
+                root_[v] = v;
+                reached.push_back(v);
+            }
         bool longer = false;
         for (size_t next = 0; next < reached.size(); ++next) {
             const I v = reached[next];

@@ -33,8 +33,10 @@ template <class I> Groups<I> pairs_by_strides(const Graph<I>& graph)
             I mate = I(v), heaviest = 0;
             for (I k = graph.first[v]; k < graph.last[v]; ++k)
                 if (const I u = graph.neighbours[k]; groups.of[u] < 0 && graph.edge_weight(k) > heaviest &&
-                                                     graph.weights[u] + graph.weights[v] < pair_weighs_less_than)
-                    mate = u, heaviest = graph.edge_weight(k);
+                                                     graph.weights[u] + graph.weights[v] < pair_weighs_less_than) {
+                    mate = u;
+                    heaviest = graph.edge_weight(k);
+                }
             groups.of[v] = groups.of[mate] = groups.size();
             groups.members.push_back(std::min(I(v), mate));
             if (mate != v) groups.members.push_back(std::max(I(v), mate));
@@ -63,8 +65,12 @@ public:
             move(v, !finest || gain_[v] <= 0);
             now = share();
             if ((weights_[between] < lightest && now < largest_share_of_a_side) ||
-                (weights_[between] <= lightest && now < best_share))
-                moves = std::ssize(moved_), gain = gained, best_share = now, lightest = weights_[between];
+                (weights_[between] <= lightest && now < best_share)) {
+                moves = std::ssize(moved_);
+                gain = gained;
+                best_share = now;
+                lightest = weights_[between];
+            }
         }
         side = start;
         for (const I v : std::span(moved_).first(moves)) {
@@ -99,7 +105,10 @@ private:
     }
     void enter(I v)
     {
-        if (gain_[v] < 0) entry_[v] = I(costly_.size()), costly_.push_back(v);
+        if (gain_[v] < 0) {
+            entry_[v] = I(costly_.size());
+            costly_.push_back(v);
+        }
         offer(v);
     }
     void offer(I v)
@@ -125,18 +134,27 @@ private:
     void move(I v, bool renews)
     {
         const auto shift = [&](I u, Side there) {
-            weights_[side[u]] -= graph_.weights[u], weights_[there] += graph_.weights[u];
+            weights_[side[u]] -= graph_.weights[u];
+            weights_[there] += graph_.weights[u];
         };
-        shift(v, to_), side[v] = to_;
+        shift(v, to_);
+        side[v] = to_;
         moved_.push_back(v);
         // Until their gains are known, the pulled vertices count neither for the other side nor for the separator.
         pulled_.clear();
         for (const I u : graph_.row(v))
-            if (side[u] == from_) shift(u, between), side[u] = to_, pulled_.push_back(u);
+            if (side[u] == from_) {
+                shift(u, between);
+                side[u] = to_;
+                pulled_.push_back(u);
+            }
         for (const I u : pulled_) {
             gain_[u] = renews ? gain_against(u, from_) : -graph_.weight;
             for (const I w : renews ? graph_.row(u) : std::span<const I>())
-                if (side[w] == between) gain_[w] += graph_.weights[u], offer(w);
+                if (side[w] == between) {
+                    gain_[w] += graph_.weights[u];
+                    offer(w);
+                }
         }
         for (const I u : pulled_) {
             side[u] = between;
@@ -165,7 +183,8 @@ template <class I> void refine_in_four_passes(const Graph<I>& graph, Array<Side>
         SideWeights weights{};
         for (I v = 0; v < graph.size(); ++v) weights[side[v]] += graph.weights[v];
         GreedyPass<I> pass(graph, side, weights[left] > weights[right] ? right : left, limit, finest);
-        side = std::move(pass.side), limit = std::max<i64>(pass.moves, 1);
+        side = std::move(pass.side);
+        limit = std::max<i64>(pass.moves, 1);
     }
 }
 

@@ -5,8 +5,8 @@
 #include <limits>
 #include <queue>
 
-#include "core/solver/analysis/pattern.hpp"
 #include "core/solver/ordering/levels.hpp"
+#include "core/solver/pattern.hpp"
 
 namespace vok::solver::ordering {
 
@@ -44,19 +44,23 @@ public:
         std::ranges::fill(level, unreached);
         I *const levels = level.data(), *const found = found_.data();
         I count = 1;
-        levels[start] = 0, found[0] = start;
+        levels[start] = 0;
+        found[0] = start;
         for (I next = 0; next < count; ++next) {
             const I v = found[next], above = levels[v] + 1;
             I higher = 0;
             for (const I u : graph_->row(v)) {
                 const I before = levels[u];
                 found[count] = u;
-                count += before == unreached, higher += before >= above;
+                count += before == unreached;
+                higher += before >= above;
                 levels[u] = std::min(before, above);
             }
             higher_[v] = higher;
         }
-        reached = count, depth = levels[found[count - 1]], visits = graph_->size() + graph_->edges;
+        reached = count;
+        depth = levels[found[count - 1]];
+        visits = graph_->size() + graph_->edges;
         if (reached < graph_->size()) std::ranges::replace(level, unreached, I(0));
     }
 
@@ -75,8 +79,10 @@ public:
         }
         for (I top = middle; top < depth; ++top) {
             I ready = 0;
-            for (; level[found_[next]] <= top; ++next)
-                ready_[ready] = found_[next], ready += higher_[found_[next]] == 0;
+            for (; level[found_[next]] <= top; ++next) {
+                ready_[ready] = found_[next];
+                ready += higher_[found_[next]] == 0;
+            }
             Weights trial = kept;
             if (!sink_ready(ready, trial) || evenness(trial) < evenness(kept)) {
                 for (const I v : sunk_) ++level[v];
@@ -96,7 +102,10 @@ public:
         Array<Side> side(graph_->size(), right);
         i64 weight = 0;
         for (const I v : by_level)
-            if (level[v] == 0 || weight <= graph_->weight / 2) side[v] = left, weight += graph_->weights[v];
+            if (level[v] == 0 || weight <= graph_->weight / 2) {
+                side[v] = left;
+                weight += graph_->weights[v];
+            }
         return side;
     }
 
@@ -124,13 +133,21 @@ private:
             I passed = 0;
             for (const I u : graph_->row(v)) {
                 const bool below = levels[u] < from;
-                passed += !below, higher[u] -= below;
-                ready[count] = u, count += below & (higher[u] == 0);
+                passed += !below;
+                higher[u] -= below;
+                ready[count] = u;
+                count += below & (higher[u] == 0);
             }
-            --levels[v], higher[v] = passed, visits += 1 + graph_->degree(v);
-            ready[count] = v, count += passed == 0;
+            --levels[v];
+            higher[v] = passed;
+            visits += 1 + graph_->degree(v);
+            ready[count] = v;
+            count += passed == 0;
             sunk_.push_back(v);
-            if (from == middle + 1) weights.above -= graph_->weights[v], weights.in_middle += graph_->weights[v];
+            if (from == middle + 1) {
+                weights.above -= graph_->weights[v];
+                weights.in_middle += graph_->weights[v];
+            }
             if (from == middle) weights.in_middle -= graph_->weights[v];
         }
         weights.separator = weights.in_middle;
@@ -167,8 +184,11 @@ template <class I> void deepen(const Graph<I>& graph, I start, LevelStructure<I>
         trial.search(candidate);
         const i64 separator = trial.sink();
         visits += trial.visits;
-        if (trial.depth > best.depth || (trial.depth == best.depth && separator < lightest))
-            std::swap(best, trial), lightest = separator, v = -1;
+        if (trial.depth > best.depth || (trial.depth == best.depth && separator < lightest)) {
+            std::swap(best, trial);
+            lightest = separator;
+            v = -1;
+        }
     }
 }
 
@@ -181,7 +201,8 @@ template <class I> void cover_cut(const Graph<I>& graph, Array<Side>& side)
     const auto take = [&](I v) {
         const Side other = opposite(side[v]);
         ++given[side[v]];
-        side[v] = between, cut_edges[v] = 0;
+        side[v] = between;
+        cut_edges[v] = 0;
         for (const I u : graph.row(v))
             if (side[u] == other && --cut_edges[u] > 0) queue.emplace(cut_edges[u], u);
     };
@@ -192,7 +213,10 @@ template <class I> void cover_cut(const Graph<I>& graph, Array<Side>& side)
     for (bool several = true; several && !queue.empty();) {
         const auto [edges, v] = queue.top();
         queue.pop();
-        if (edges == cut_edges[v]) take(v), several = edges > 1;
+        if (edges == cut_edges[v]) {
+            take(v);
+            several = edges > 1;
+        }
     }
     for (I v = 0; v < graph.size(); ++v) {
         if (cut_edges[v] == 0) continue;

@@ -88,8 +88,12 @@ private:
         I first = 0, last = 0;
         for (const End end : levels_) {
             const SideWeights weights{before.weight, graph_.weight - end.weight, end.weight - before.weight};
-            if (const double price = cost(weights); price < cut.price)
-                cut.price = price, cut.weights = weights, first = before.visited, last = end.visited;
+            if (const double price = cost(weights); price < cut.price) {
+                cut.price = price;
+                cut.weights = weights;
+                first = before.visited;
+                last = end.visited;
+            }
             before = end;
         }
         cut.separator.assign(order_.begin() + first, order_.begin() + last);

@@ -62,8 +62,10 @@ template <class I> Partition<I> projected(const Partition<I>& coarse, const Arra
     fine.separator.reserve(4 * coarse.separator.size());
     const Side* const from = coarse.side.data();
     Side* const to = fine.side.data();
-    for (I v = 0, n = I(group.size()); v < n; ++v)
-        if ((to[v] = from[group[v]]) == between) fine.separator.push_back(v);
+    for (I v = 0, n = I(group.size()); v < n; ++v) {
+        to[v] = from[group[v]];
+        if (to[v] == between) fine.separator.push_back(v);
+    }
     return fine;
 }
 

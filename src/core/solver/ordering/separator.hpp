@@ -88,7 +88,8 @@ private:
         for (const I v : cut.separator) {
             I gain = graph.weights[v];
             for (const I u : graph.row(v)) gain -= graph.weights[u] & -I(cut.side[u] == from);
-            queue_.push(v, gain_[v] = gain);
+            gain_[v] = gain;
+            queue_.push(v, gain);
         }
     }
 
@@ -108,9 +109,13 @@ private:
             I gain = weight;
             for (const I w : graph.row(u)) {
                 gain -= graph.weights[w] & -I(side[w] == from);
-                if (side[w] == between) queue_.push(w, gain_[w] += weight);
+                if (side[w] == between) {
+                    gain_[w] += weight;
+                    queue_.push(w, gain_[w]);
+                }
             }
-            queue_.push(u, gain_[u] = gain);
+            gain_[u] = gain;
+            queue_.push(u, gain);
             pulled += weight;
         }
         return pulled;

@@ -92,7 +92,10 @@ public:
         };
         i64 start = 0;
         for (i64 row = 0; row < rows_; start += length(row++)) visit(std::true_type(), row, start);
-        for (i64 row = rows_ - 1; row >= 0; --row) visit(std::false_type(), row, start -= length(row));
+        for (i64 row = rows_ - 1; row >= 0; --row) {
+            start -= length(row);
+            visit(std::false_type(), row, start);
+        }
     }
 
 private:
@@ -181,7 +184,10 @@ template <class T, class I> struct BlockTriangle {
             }
         };
         i64 blocks = 0;
-        each([&](i64 row, i64, i64) { ++counts[size_t(row)], ++blocks; });
+        each([&](i64 row, i64, i64) {
+            ++counts[size_t(row)];
+            ++blocks;
+        });
         columns.resize(size_t(blocks));
         values.resize(size_t(blocks * numbers));
         i64 place = 0;

@@ -37,7 +37,10 @@ template <class T, class I> struct SymmetricUnit : StageData {
             each_kept(a, row, [&](i64 column, T) { ++(column < rows ? above : beyond); });
             if (beyond > longest_tail) return false;
             upper_row_ptr[size_t(row) + 1] = I(upper_row_ptr[size_t(row)] + above);
-            if (cols > rows) tails += tail_counts[size_t(row)] = uint8_t(beyond);
+            if (cols > rows) {
+                tail_counts[size_t(row)] = uint8_t(beyond);
+                tails += beyond;
+            }
         }
         upper_col_indx.reserve(size_t(upper_row_ptr.back()));
         upper_values.reserve(size_t(upper_row_ptr.back()));

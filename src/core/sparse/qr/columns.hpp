@@ -1,7 +1,7 @@
 // The pattern of A by rows and by columns, and the graph in which columns are neighbours when they share a row.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 #include "core/sparse/handle.hpp"
 
 namespace vok::sparse::qr {
@@ -89,7 +89,10 @@ private:
             const i64 row = columns.row_of_entry[entry];
             for (i64 k = a.start[row]; k < a.start[row + 1]; ++k) {
                 const i64 other = columns.vertex_of_column[a.column[k]];
-                if (std::exchange(marks[other], mark) != mark) visit(other), ++found;
+                if (std::exchange(marks[other], mark) != mark) {
+                    visit(other);
+                    ++found;
+                }
             }
             if (found == columns.vertices() - 1) break;
         }

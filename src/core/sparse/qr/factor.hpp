@@ -188,7 +188,8 @@ public:
             const i64 planned = std::min({pivot_panel, front.pivots - j, rows - row});
             const i64 live = planned > 0 ? run({j, row, planned, stair}, least) : 0;
             std::copy_n(labels + row, live, pivot_row + j);
-            j += live, row += live;
+            j += live;
+            row += live;
             if (live < planned || planned == 0) pivot_row[j++] = dead;
         }
         factor.shapes[f].live = row;
@@ -319,7 +320,9 @@ template <class T> void apply_front(const Factor<T>& factor, i64 f, T* y, T* gat
     const auto apply = [&](i64 width) {
         const Panel panel(j, row, width, stair);
         apply_panel(panel, kept, gathered);
-        kept += panel.numbers(), j += width, row += width;
+        kept += panel.numbers();
+        j += width;
+        row += width;
     };
     while (j < front.pivots) {
         const i64 live =

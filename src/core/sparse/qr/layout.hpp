@@ -100,7 +100,10 @@ public:
             const i64 numbers = rows * pitch_of(front);
             most_rows = std::max(most_rows, rows);
             largest_front = std::max(largest_front, numbers);
-            if (in_batch + numbers > batch_numbers) batch_start.push_back(f), in_batch = 0;
+            if (in_batch + numbers > batch_numbers) {
+                batch_start.push_back(f);
+                in_batch = 0;
+            }
             in_batch += numbers;
         }
         batch_start.push_back(tree.size());

@@ -40,7 +40,10 @@ public:
         for (i64 row = 0; row < a_.rows && lower_ && !from_zero; ++row) hand_on(row, x[row]);
         for (i64 row = 0; row < a_.rows; ++row) {
             x[row] = solved(row, b[row] - mirrored_[row], x);
-            lower_ ? void(mirrored_[row] = 0) : hand_on(row, x[row]);
+            if (lower_)
+                mirrored_[row] = 0;
+            else
+                hand_on(row, x[row]);
         }
         for (i64 row = a_.rows - 1; row >= 0; --row) {
             x[row] = solved(row, b[row] - mirrored_[row], x);

@@ -58,7 +58,10 @@ template <class I> void SpreadHandle<I>::deal_rows(const Request<I>& request)
     ranks.require(in_triangle ? status::ok : status::bad_argument);
 
     Array<Range> ranges;
-    ranks.together([&] { ranges.resize(ranks.size()), shares = Shares::even(n, ranks.size()); });
+    ranks.together([&] {
+        ranges.resize(ranks.size());
+        shares = Shares::even(n, ranks.size());
+    });
     ranks.all_gather(request.rows, ranges.data());
     if (request.layout() != layout::on_root && are_in_order(ranges))
         for (i32 rank = 0; rank < ranks.size(); ++rank)
@@ -100,7 +103,8 @@ template <class I> void SpreadHandle<I>::order_graph()
 
     graph_claim_ = {};
     Rows<I> all = whole_graph(team(), graph(), Receivers::all);
-    whole.xadj = std::move(all.start), whole.adjncy = std::move(all.column);
+    whole.xadj = std::move(all.start);
+    whole.adjncy = std::move(all.column);
     all = {};
     graph_claim_ = {whole.memory, bytes_of(whole.xadj, whole.adjncy)};
 }
@@ -130,7 +134,8 @@ template <class I> void SpreadHandle<I>::build_structure()
     solver::Symbolic<I>& s = whole.symbolic;
     this->ranks.together([&] {
         s = {};
-        whole.new_to_old = dissection.order, whole.old_to_new = dissection.position;
+        whole.new_to_old = dissection.order;
+        whole.old_to_new = dissection.position;
         whole.block_start = blocks.start;
         solver::build_structure(whole, {.block = block(),
                                         .marked = std::ranges::count(marks, 1),
@@ -215,12 +220,14 @@ template <class I> void SpreadHandle<I>::map_entries()
     };
     // Records are counted two places on, so that start[column + 1] is then the next free one of a column, from 1.
     const Team team = this->team();
-    l_entry_start = team.obtain<I>(whole.n + 2, 0), u_entry_start = team.obtain<I>(whole.n + 2, 0);
+    l_entry_start = team.obtain<I>(whole.n + 2, 0);
+    u_entry_start = team.obtain<I>(whole.n + 2, 0);
     I* const start[] = {l_entry_start.data(), u_entry_start.data()};
     for_records([&](bool upper, i64 column, i64, i64) { ++start[upper][column + 2]; });
     for (I* const counts : start) solver::lengths_to_starts(counts, whole.n + 1, 1);
     const i64 in_lower = l_entry_start.back() - 1, in_upper = u_entry_start.back() - 1;
-    l_entry_pos = team.obtain<i64>(in_lower), u_entry_pos = team.obtain<i64>(in_upper);
+    l_entry_pos = team.obtain<i64>(in_lower);
+    u_entry_pos = team.obtain<i64>(in_upper);
     entry_source = team.obtain<I>(in_lower + in_upper);
 
     for_records([&](bool upper, i64 column, i64 node, i64 source) {

@@ -139,7 +139,8 @@ private:
             dissect(subgraph(graph, split.order, split.place, split.of(Side(side))), part.side_of(split, Side(side)));
         };
         if (graph.size() >= sides_in_parallel_from) return run_parallel(2, dissect_side);
-        dissect_side(left), dissect_side(right);
+        dissect_side(left);
+        dissect_side(right);
     }
 
     // Numbers the separator and returns the sides; or numbers all vertices of a small side, or of what can't be split.
@@ -213,7 +214,10 @@ template <class I> Dissection<I> dissect(const Team& team, const SpreadGraph<I>&
     team.ranks.sum_everywhere(result.tree_sizes.data(), 2 * leaves);
 
     I next = 0;
-    const auto place = [&](I v) { result.order[next] = v, result.position[v] = next++; };
+    const auto place = [&](I v) {
+        result.order[next] = v;
+        result.position[v] = next++;
+    };
     for (const I run : run_at)
         for (I v = runs.start[run]; v < runs.start[run + 1]; ++v) place(v);
     result.tree_sizes[2 * leaves - 2] += I(n - next);

@@ -32,7 +32,8 @@ template <class T, class I> struct BlockValues {
         const i64 v = node(item.row), u = node(item.column), p = pattern.find(v, u);
         if (p < 0) return false;
         const i64 inside = item.row - first_row(v) + (item.column - first_row(u)) * (first_row(v + 1) - first_row(v));
-        return values[(runs ? start[p] : p * block * block) + inside] += item.value, true;
+        values[(runs ? start[p] : p * block * block) + inside] += item.value;
+        return true;
     }
 };
 
@@ -90,7 +91,8 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
     slots.resize(std::max<size_t>(slots.size(), *call.mnum));
     slot_in_use = *call.mnum - 1;
     slot().values = std::exchange(values, {});
-    slot().has_values = true, slot().staged = slot().loaded = false;
+    slot().has_values = true;
+    slot().staged = slot().loaded = false;
 
     I& failing_row = this->whole.iparm[VOK_PDS_FAILING_ROW];
     failing_row = 0;
@@ -168,8 +170,10 @@ template <class T, class I> void SpreadPath<T, I>::copy_values()
         this->ranks.together([&] {
             solver::SupernodeStep<T, I> step(factor.kind, factor.structure);
             for (const Level& level : factor.levels)
-                for (i64 s = level.own().first; s < level.own().end; ++s)
-                    step.aim(s, factor.panels.to_change(s), factor.structure.list(s)), load(step);
+                for (i64 s = level.own().first; s < level.own().end; ++s) {
+                    step.aim(s, factor.panels.to_change(s), factor.structure.list(s));
+                    load(step);
+                }
         });
     });
     slot().loaded = true;
@@ -243,7 +247,8 @@ template <class T, class I> void SpreadPath<T, I>::factor_slot()
     if (outcome.failed_row >= 0) whole.iparm[VOK_PDS_FAILING_ROW] = whole.symbolic.perm[outcome.failed_row] + 1;
     this->ranks.require(outcome.error(whole.kind()));
     if (whole.kind().has_d()) this->ranks.sum_everywhere(own.piv.data(), std::ssize(own.piv));
-    solver::report_pivots(own.counts = outcome.counts, whole.matrix_type, whole.iparm.data());
+    own.counts = outcome.counts;
+    solver::report_pivots(own.counts, whole.matrix_type, whole.iparm.data());
     own.valid = true;
 }
 

@@ -15,7 +15,10 @@ template <class I> SpreadGraph<I> graph_of_rows(const Team& team, const Shares& 
     const i32 rank = team.ranks.rank();
     graph.rows = team.deliver_rows<I>(graph.size(), [&](const auto& put) {
         for_entries(rows.pattern(), shares.of(rank), [&](I i, I j, i64) {
-            if (i != j) put(rank, {i, j}), put(shares.holder(j), {j, i});
+            if (i != j) {
+                put(rank, {i, j});
+                put(shares.holder(j), {j, i});
+            }
         });
     });
     return graph;

@@ -22,7 +22,11 @@ public:
 
     i64 capacity() const { return capacity_; }
     // Writes what is left, and tells whether all went well.
-    i32 finish() { return write_back(), status_; }
+    i32 finish()
+    {
+        write_back();
+        return status_;
+    }
 
     const I* pivots() const override { return layout_.pivots(); }
     Range batch_of(i64 s) const override { return *std::ranges::upper_bound(batches_, s, {}, &Range::end); }
@@ -30,7 +34,10 @@ public:
     Panel<T, I> to_read(i64 s) override
     {
         if (changed_.batch.contains(s)) return panel_in(changed_, s);
-        if (!read_.batch.contains(s)) place(read_, s), std::ranges::fill(present_, false);
+        if (!read_.batch.contains(s)) {
+            place(read_, s);
+            std::ranges::fill(present_, false);
+        }
         const Panel<T, I> panel = panel_in(read_, s);
         read_pages(false, panel.lower - read_.part(false), panel.height * panel.width);
         if (panel.upper) read_pages(true, panel.upper - read_.part(true), panel.below() * panel.width);
@@ -96,9 +103,11 @@ private:
     Panel<T, I> panel_in(Window& window, i64 s) const
     {
         solver::Factor<T, I> factor = layout_.factor;
-        factor.l_val = window.part(false), factor.u_val = window.part(true);
+        factor.l_val = window.part(false);
+        factor.u_val = window.part(true);
         Shape shape = structure_.shape(s);
-        shape.l_start -= start_of(false, window.batch.first), shape.u_start -= start_of(true, window.batch.first);
+        shape.l_start -= start_of(false, window.batch.first);
+        shape.u_start -= start_of(true, window.batch.first);
         return factor.panel(shape);
     }
 

@@ -33,7 +33,10 @@ template <class V, class T, class I> void multiply(SpreadPath<T, I>& path, const
     const Communicator& ranks = path.ranks;
     const i64 count = path.whole.symbolic.order() * path.nrhs;
     Tracked<V> room = path.team().template obtain<V>(ranks.is_root() ? 0 : 2 * count);
-    if (!ranks.is_root()) x = room.data(), y = room.data() + count;
+    if (!ranks.is_root()) {
+        x = room.data();
+        y = room.data() + count;
+    }
     ranks.broadcast(const_cast<V*>(x), count);
     ranks.together([&] { own_rows(path, values).multiply(path.nrhs, x, y); });
     ranks.sum_at(0, y, count);
@@ -77,8 +80,10 @@ private:
             for (i64 i = first; i < first + n_; ++i) r_[i] -= path_.b[i];
             if (const long double norm = norm_of(&r_[first], n_); std::isfinite(norm))
                 all = std::hypot(all, norm);
-            else
-                spoilt_ = true, std::fill_n(&r_[first], n_, T(0));
+            else {
+                spoilt_ = true;
+                std::fill_n(&r_[first], n_, T(0));
+            }
         }
         return all;
     }
@@ -193,15 +198,19 @@ template <class T, class I> void SpreadPath<T, I>::solve(const Request<I>& reque
     this->ranks.require(slot().valid ? status::ok : status::bad_argument);
     const solver::PhaseTimer timer = this->begin_phase("solve", request);
     iparm[VOK_PDS_STEPS_TAKEN] = 0;
-    nrhs = *request.call.nrhs, phase = request.phases.solve, solve_step = steps_of(this->whole, phase);
+    nrhs = *request.call.nrhs;
+    phase = request.phases.solve;
+    solve_step = steps_of(this->whole, phase);
     const bool tells_error = iparm[VOK_PDS_BACKWARD_ERROR] < 0;
     if (request.layout() != layout::on_root) iparm[VOK_PDS_SOLUTION_OVER_B] = 0;
     i32 error = status::ok;
     if (nrhs > 0)
         error = with_whole_vectors<T>(this->ranks, request, [&](T* whole_b, T* whole_x) {
-            b = whole_b, x = whole_x;
+            b = whole_b;
+            x = whole_x;
             const i32 own_error = status_of_failures([&] { solve_whole_vectors(); });
-            b = x = nullptr, work = {};
+            b = x = nullptr;
+            work = {};
             return this->ranks.agree(own_error);
         });
     if (solver::has_solution(error)) {
@@ -303,7 +312,8 @@ template <class T, class I> void SpreadPath<T, I>::refine()
     bool stopped = false;
     while (steps < rule.most_steps) {
         const solver::Fit before = std::exchange(fit, r.fit());
-        if ((stopped = rule.stops(steps++, fit, before, {}))) break;
+        stopped = rule.stops(steps++, fit, before, {});
+        if (stopped) break;
         solve_unrefined(r.data(), c.data());
         for (i64 i = 0; i < count; ++i) x[i] -= c[i];
     }

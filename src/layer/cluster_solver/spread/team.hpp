@@ -4,8 +4,8 @@
 
 #include <limits>
 
-#include "core/solver/analysis/pattern.hpp"
 #include "core/solver/handle.hpp"
+#include "core/solver/pattern.hpp"
 #include "layer/cluster_solver/communicator.hpp"
 
 namespace vok::cluster {
@@ -16,12 +16,14 @@ public:
     Claim() = default;
     Claim(solver::MemoryAccount& account, i64 bytes) : account_(&account), bytes_(bytes)
     {
-        account.peak = std::max(account.peak, account.current += bytes);
+        account.current += bytes;
+        account.peak = std::max(account.peak, account.current);
     }
     Claim(Claim&& other) noexcept { *this = std::move(other); }
     Claim& operator=(Claim&& other) noexcept
     {
-        std::swap(account_, other.account_), std::swap(bytes_, other.bytes_);
+        std::swap(account_, other.account_);
+        std::swap(bytes_, other.bytes_);
         return *this;
     }
     ~Claim()
@@ -71,7 +73,8 @@ struct Team {
     template <class X> Tracked<X> obtain(i64 count, X value) const
     {
         Tracked<X> array = obtain<X>(count);
-        return std::ranges::fill(array, value), std::move(array);
+        std::ranges::fill(array, value);
+        return array;
     }
     Claim claim(i64 bytes, FunctionRef<void()> allocate) const;
 

@@ -61,7 +61,8 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     const Costs<I> costs{a, cost.data()};
     Balance<I> result;
     Exponents& e = result.exponents;
-    centre(e = equilibrate(costs), false);
+    e = equilibrate(costs);
+    centre(e, false);
     if (h.iparm[VOK_PDS_MATCHING] == 0 || has_sound_diagonal(costs, e)) return result;
 
     Matching<I> matching(costs);
@@ -138,12 +139,15 @@ template <class I> i64 order_marked_last(Handle<I>& h)
 // Follows the hint to group rows where it helps; the graph of the rows then goes to the two arrays.
 template <class I> void group_if_narrow(Handle<I>& h, Array<I>& row_start, Array<I>& row_neighbours)
 {
-    row_start = h.xadj, row_neighbours = h.adjncy;
+    row_start = h.xadj;
+    row_neighbours = h.adjncy;
     if (group_rows(h) != status::ok) throw std::bad_alloc();
     if (std::ranges::max(lengths(h.block_start)) <= widest_block) return;
     ungroup_rows(h);
-    h.xadj.swap(row_start), h.adjncy.swap(row_neighbours);
-    h.memory.add(h.xadj), h.memory.add(h.adjncy);
+    h.xadj.swap(row_start);
+    h.adjncy.swap(row_neighbours);
+    h.memory.add(h.xadj);
+    h.memory.add(h.adjncy);
 }
 
 template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& groups)
@@ -182,7 +186,8 @@ template <class I> void keep_results(Handle<I>& h)
     h.row_select = nullptr;
     for (Array<I>* done : {&h.xadj, &h.adjncy, &h.full_ptr, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
         h.memory.release(*done);
-    h.new_to_old = Array<I>(), h.old_to_new = Array<I>();
+    h.new_to_old = Array<I>();
+    h.old_to_new = Array<I>();
     const auto count = [&](const auto&... arrays) { (h.memory.add(arrays), ...); };
     const Symbolic<I>& s = h.symbolic;
     count(s.perm, s.iperm, s.sn_first, s.sn_of_col, s.parent, s.row_ptr, s.rows, s.l_ptr, s.u_ptr, s.vb_row, s.vb_val,
@@ -204,9 +209,11 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
     h.ia = match.empty() ? a.start : start.data();
     h.ja = match.empty() ? a.column : column.data();
     create_graph(h);
-    h.memory.release(h.tia), h.memory.release(h.tja);
+    h.memory.release(h.tia);
+    h.memory.release(h.tja);
     if (h.iparm[VOK_PDS_BLOCKS] < 0 && balance.groups.all_single()) group_if_narrow(h, row_start, row_neighbours);
-    h.ia = a.start, h.ja = a.column;
+    h.ia = a.start;
+    h.ja = a.column;
 
     order_and_build(h, balance.groups);
 

@@ -6,8 +6,8 @@
 #include <memory>
 
 #include "core/solver/analysis/likeness.hpp"
+#include "core/solver/parameters.hpp"
 #include "layer/solver/analysis/graph.hpp"
-#include "layer/solver/parameters.hpp"
 
 namespace vok::solver {
 
@@ -130,8 +130,13 @@ try {
             std::copy_n(values + kind * p, kind, to_values.data() + kind * place);
         }
     });
-    to_part.hand_over(), to_start.hand_over(), to_column.hand_over(), to_values.hand_over();
-    *nb = I(grouped.n), *max_block_size = I(largest), *vbsr_nval = I(block_place.back());
+    to_part.hand_over();
+    to_start.hand_over();
+    to_column.hand_over();
+    to_values.hand_over();
+    *nb = I(grouped.n);
+    *max_block_size = I(largest);
+    *vbsr_nval = I(block_place.back());
 } catch (const std::bad_alloc&) {
     // The caller sees that nothing was written.
 }
@@ -150,7 +155,8 @@ template <class I> i32 group_rows(Handle<I>& h)
             return !(marks && (h.row_select[i - 1] == 1 || h.row_select[i] == 1)) &&
                    neighbours_alike(i - 1, graph.row(i - 1), i, graph.row(i), threshold, true);
         });
-        h.memory.add(blocks.of_row), h.memory.add(blocks.start);
+        h.memory.add(blocks.of_row);
+        h.memory.add(blocks.start);
         Array<I> xadj, adjncy, block_ia, block_ja, full_ptr;
         h.memory.obtain(full_ptr, blocks.count() + 1);
 
@@ -160,9 +166,14 @@ template <class I> i32 group_rows(Handle<I>& h)
         for (i64 b = 0; b <= blocks.count(); ++b) full_ptr[b] = h.unsym ? block_ia[b] : I(xadj[b] + b);
 
         h.orig_n = std::exchange(h.n, blocks.count());
-        h.memory.release(h.xadj), h.memory.release(h.adjncy);
-        h.xadj.swap(xadj), h.adjncy.swap(adjncy), h.block_ia.swap(block_ia), h.block_ja.swap(block_ja);
-        h.row_to_block.swap(blocks.of_row), h.block_start.swap(blocks.start);
+        h.memory.release(h.xadj);
+        h.memory.release(h.adjncy);
+        h.xadj.swap(xadj);
+        h.adjncy.swap(adjncy);
+        h.block_ia.swap(block_ia);
+        h.block_ja.swap(block_ja);
+        h.row_to_block.swap(blocks.of_row);
+        h.block_start.swap(blocks.start);
         h.orig_full_ptr = std::exchange(h.full_ptr, std::move(full_ptr));
         return status::ok;
     } catch (const std::bad_alloc&) {

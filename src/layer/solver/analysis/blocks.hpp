@@ -3,8 +3,8 @@
 
 #include <ranges>
 
-#include "core/solver/analysis/pattern.hpp"
 #include "core/solver/handle.hpp"
+#include "core/solver/pattern.hpp"
 #include "core/solver/sort_index.hpp"
 
 namespace vok::solver {

@@ -76,7 +76,11 @@ void count_rows_and_columns(const OrderedGraph<I>& graph, const I* parent, i64* 
 try {
     const i64 n = graph.size();
     if (n < 1) return;
-    if (n == 1) return void((row_counts[0] = 0, col_counts[0] = 1));
+    if (n == 1) {
+        row_counts[0] = 0;
+        col_counts[0] = 1;
+        return;
+    }
     count_in_chunks(graph, parent, row_counts, col_counts);
     for (i64 j = 0; j < n; ++j) ++col_counts[j];
     *error = status::ok;

@@ -50,10 +50,12 @@ template <class I> void permute_triangle(const Pattern<I>& a, const Order<I>& or
         i64 own = to.start[i + 1] - 1;
         for_entries(i, [&](i64 j, I code) {
             --own;
-            to.column[own] = I(j + 1), to.code[own] = j == i ? code : -code;
+            to.column[own] = I(j + 1);
+            to.code[own] = j == i ? code : -code;
             if (j == i) return;
             const i64 mirror = fetch_add(next[j], I(1)) - 1;
-            to.column[mirror] = I(i + 1), to.code[mirror] = code;
+            to.column[mirror] = I(i + 1);
+            to.code[mirror] = code;
         });
     });
 }
@@ -65,8 +67,10 @@ template <class I> void permute_whole(const Pattern<I>& a, const Order<I>& order
     lengths_to_starts(to.start, a.n, 1);
     for_items(a.n, a.entries(), [&](i64 i) {
         const i64 row = order.row_at(i);
-        for (i64 p = a.first(row), q = to.start[i] - 1; p < a.first(row + 1); ++p, ++q)
-            to.column[q] = I(order.position_of(a.column[p] - a.base) + 1), to.code[q] = I(p + 1);
+        for (i64 p = a.first(row), q = to.start[i] - 1; p < a.first(row + 1); ++p, ++q) {
+            to.column[q] = I(order.position_of(a.column[p] - a.base) + 1);
+            to.code[q] = I(p + 1);
+        }
     });
 }
 
@@ -176,8 +180,10 @@ template <class I> struct SingleRows {
     {
         for (i64 s = 0; s < blocks.supernodes; ++s) {
             const Shape shape = blocks.shape(s);
-            first[s + 1] = I(shape.width), list_start[s + 1] = shape.height;
-            l_ptr[shape.first] = shape.l_start + 1, u_ptr[shape.first] = shape.u_start + 1;
+            first[s + 1] = I(shape.width);
+            list_start[s + 1] = shape.height;
+            l_ptr[shape.first] = shape.l_start + 1;
+            u_ptr[shape.first] = shape.u_start + 1;
         }
         lengths_to_starts(first.data(), blocks.supernodes, 1);
         lengths_to_starts(list_start.data(), blocks.supernodes, 1);

@@ -1,7 +1,7 @@
 // The places of A's entries in the factor.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
+#include "core/solver/pattern.hpp"
 #include "core/solver/symbolic.hpp"
 
 namespace vok::solver {

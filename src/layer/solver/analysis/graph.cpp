@@ -75,7 +75,10 @@ template <class I> void adjacency_of_triangle(const Pattern<I>& a, bool one_pass
     const auto for_edges = [&](i64 first, i64 end, const auto& visit) {
         for (i64 i = first; i < end; ++i)
             for (const I j : a.row(i))
-                if (j != i + 1) visit(i, j - 1), visit(j - 1, i);
+                if (j != i + 1) {
+                    visit(i, j - 1);
+                    visit(j - 1, i);
+                }
     };
     const auto fill = [&](i64 first, i64 end, I* next) {
         for_edges(first, end, [&](i64 from, i64 to) { neighbours[next[from]++ - 1] = I(to + 1); });
@@ -94,7 +97,10 @@ template <class I> void adjacency_of_triangle(const Pattern<I>& a, bool one_pass
     }
     // The second part writes behind what the first puts into the same row.
     I* const next[] = {work, work + n + 1};
-    for (i64 i = 0; i < n; ++i) next[0][i] = start[i], next[1][i] += start[i];
+    for (i64 i = 0; i < n; ++i) {
+        next[0][i] = start[i];
+        next[1][i] += start[i];
+    }
     const i64 bounds[] = {0, seam, n};
     for_items(2, a.entries(), [&](i64 part) { fill(bounds[part], bounds[part + 1], next[part]); });
 }

@@ -1,8 +1,8 @@
 // The pattern of A + A^T, and the steps on a handle that make it.
 #pragma once
 
-#include "core/solver/analysis/pattern.hpp"
 #include "core/solver/handle.hpp"
+#include "core/solver/pattern.hpp"
 #include "layer/solver/analysis/slices.hpp"
 
 namespace vok::solver {

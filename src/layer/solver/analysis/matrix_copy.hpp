@@ -56,7 +56,10 @@ template <class T> struct CallerValues {
 
     void add_entry(i64 entry, T* sum) const
     {
-        if (block == 1) return void(*sum += values[entry]);
+        if (block == 1) {
+            *sum += values[entry];
+            return;
+        }
         const T* const from = values + entry * block * block;
         for (i64 j = 0; j < block; ++j)
             for (i64 i = 0; i < block; ++i) sum[i + j * block] += from[by_rows ? j + i * block : i + j * block];

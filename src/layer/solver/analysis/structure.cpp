@@ -150,8 +150,11 @@ private:
         to.iperm.resize(first_row(h.n));
         const Structure<I> structure = to.structure();
         for_items(h.n, 2 * to.order(), [&](i64 j) {
-            for (i64 k = structure.row_of(j), row = first_row(h.new_to_old[j]); k < structure.row_of(j + 1); ++k, ++row)
-                to.perm[k] = I(row), to.iperm[row] = I(k);
+            for (i64 k = structure.row_of(j), row = first_row(h.new_to_old[j]); k < structure.row_of(j + 1);
+                 ++k, ++row) {
+                to.perm[k] = I(row);
+                to.iperm[row] = I(k);
+            }
         });
     }
 

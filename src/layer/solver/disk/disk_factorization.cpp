@@ -53,7 +53,10 @@ template <class T, class I> void DiskFactorization<T, I>::branch_step(const Bran
     for (const ChainNode& node : step.chain)
         if (node.finished) starting(node.supernodes);
     Array<I> finishing;
-    for_supernodes(step, true, [&](i64 s) { mark_[s] = I(finishing.size()), finishing.push_back(I(s)); });
+    for_supernodes(step, true, [&](i64 s) {
+        mark_[s] = I(finishing.size());
+        finishing.push_back(I(s));
+    });
     finish_all(finishing);
 
     Array<Update> updates;
@@ -133,7 +136,10 @@ auto DiskFactorization<T, I>::windows_below(const BranchStep& step, Room room) -
             if (mark_[k] < 0) continue;
             const Room size = stored_.size({k, k + 1});
             if (!room.holds(size)) throw StoreError{StoreError::no_room_for_window};
-            if (windows.empty() || !room.holds(used + size)) windows.emplace_back(), used = {};
+            if (windows.empty() || !room.holds(used + size)) {
+                windows.emplace_back();
+                used = {};
+            }
             used = used + size;
             Array<Range>& runs = windows.back().runs;
             if (runs.empty() || runs.back().end < k || stored_.size(runs.back()).lower >= values_of_a_read)

@@ -89,7 +89,10 @@ struct Outcome {
     // Adds that of another thread or a later pass; the first failure stays.
     Outcome& operator+=(const Outcome& other)
     {
-        if (ok()) ending = other.ending, failed_row = other.failed_row;
+        if (ok()) {
+            ending = other.ending;
+            failed_row = other.failed_row;
+        }
         counts += other.counts;
         return *this;
     }

@@ -38,7 +38,10 @@ template <class T, class I> void size_factor(Solver<T, I>& solver, FactorSlot<T,
     const auto provide = [&](auto& array, i64 count) {
         if (i64(array.size()) != count) solver.memory.obtain(array, count);
     };
-    if (!solver.on_disk()) provide(slot.l_val, structure.l_size()), provide(slot.u_val, structure.u_size());
+    if (!solver.on_disk()) {
+        provide(slot.l_val, structure.l_size());
+        provide(slot.u_val, structure.u_size());
+    }
     if (kind.method != Method::cholesky) provide(slot.piv, structure.order());
     if (kind.has_upper()) provide(slot.piv2, structure.order());
 }

@@ -5,7 +5,7 @@
 
 #include "layer/solver/analysis/matrix_copy.hpp"
 #include "layer/solver/fused/fused.hpp"
-#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/phases/solve.hpp"
 
 namespace vok::solver {
 namespace {

@@ -4,13 +4,13 @@
 
 #include <numeric>
 
+#include "core/solver/parameters.hpp"
 #include "core/solver/row_map.hpp"
-#include "layer/solver/factor/phase_driver.hpp"
 #include "layer/solver/factor/slot.hpp"
 #include "layer/solver/factor/tasks.hpp"
 #include "layer/solver/fused/changes.hpp"
-#include "layer/solver/parameters.hpp"
-#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/phases/factor.hpp"
+#include "layer/solver/phases/solve.hpp"
 #include "layer/solver/solve/runners.hpp"
 
 namespace vok::solver {

@@ -127,7 +127,11 @@ private:
         if (branch.leaves > 1 && branch.node > 0) set_range(branch.node + 1, own_first, branch.end);
     }
 
-    void set_range(i64 node, i64 first, i64 end) { tree_[2 * node] = I(first), tree_[2 * node + 1] = I(end - 1); }
+    void set_range(i64 node, i64 first, i64 end)
+    {
+        tree_[2 * node] = I(first);
+        tree_[2 * node + 1] = I(end - 1);
+    }
 
     void offer(Part part)
     {

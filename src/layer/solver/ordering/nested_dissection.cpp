@@ -35,13 +35,17 @@ template <class I> void complete_tree(Order<I>& order)
     I reached = 0;
     for (i64 leaf = 0; leaf < order.leaves(); ++leaf) {
         I &first = order.tree[2 * leaf], &last = order.tree[2 * leaf + 1];
-        if (first == unset)
-            first = reached + 1, last = reached;
-        else
+        if (first == unset) {
+            first = reached + 1;
+            last = reached;
+        } else
             reached = std::max({reached, first, last});
     }
     for (size_t k = 0; k < order.tree.size(); k += 2)
-        if (order.tree[k] >= I(order.position.size())) --order.tree[k], --order.tree[k + 1];
+        if (order.tree[k] >= I(order.position.size())) {
+            --order.tree[k];
+            --order.tree[k + 1];
+        }
 }
 
 template <class I> Order<I> dissected(const Graph<I>& graph, const OrderingOptions& options)
@@ -50,7 +54,10 @@ template <class I> Order<I> dissected(const Graph<I>& graph, const OrderingOptio
     Order<I> order{Array<I>(n), Array<I>(4 * leaves, unset)};
     Dissection<I>(graph, options, order.position.data(), order.tree.data())
         .run({n, 0, options.components ? 0 : leaves, leaves});
-    if (options.components && n > 0) order.tree[0] = 0, order.tree[1] = I(n - 1);
+    if (options.components && n > 0) {
+        order.tree[0] = 0;
+        order.tree[1] = I(n - 1);
+    }
     complete_tree(order);
     return order;
 }
@@ -67,8 +74,10 @@ template <class I> Order<I> expanded(Order<I> order, const Groups<I>& groups)
         for (const I v : groups.members_of({g, 1})) position[v] = next++;
     }
     for (size_t k = 0; k < order.tree.size(); k += 2)
-        if (order.tree[k] != unset)
-            order.tree[k] = first[order.tree[k]], order.tree[k + 1] = first[order.tree[k + 1] + 1] - 1;
+        if (order.tree[k] != unset) {
+            order.tree[k] = first[order.tree[k]];
+            order.tree[k + 1] = first[order.tree[k + 1] + 1] - 1;
+        }
     return {std::move(position), std::move(order.tree)};
 }
 

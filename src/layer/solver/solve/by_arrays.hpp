@@ -12,7 +12,10 @@ template <class T, class I>
 Factor<T, I> factor_of_arrays(Kind kind, Structure<I> structure, const T* l_val, const T* u_val, const I* piv,
                               const I* piv2)
 {
-    if (!kind.has_upper()) structure.u_ptr = nullptr, piv2 = nullptr;
+    if (!kind.has_upper()) {
+        structure.u_ptr = nullptr;
+        piv2 = nullptr;
+    }
     return {kind, structure, const_cast<T*>(l_val), const_cast<T*>(u_val), const_cast<I*>(piv), const_cast<I*>(piv2)};
 }
 

@@ -1,7 +1,7 @@
 // The exported solve that is told what to do by a descriptor, with its gather and scatter.
 #pragma once
 
-#include "layer/solver/parameters.hpp"
+#include "core/solver/parameters.hpp"
 #include "layer/solver/solve/by_arrays.hpp"
 
 namespace vok::solver {

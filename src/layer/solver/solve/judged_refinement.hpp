@@ -2,7 +2,6 @@
 // solutions, and is judged by that.
 #pragma once
 
-#include "layer/solver/solve/phases.hpp"
 #include "layer/solver/solve/refinement.hpp"
 
 namespace vok::solver {

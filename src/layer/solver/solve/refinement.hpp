@@ -87,7 +87,8 @@ public:
             if (std::isnan(now.error)) now = give_up_spoilt_columns(x, b);
             result.corrected_since = false;
             if (rule_.stops(step, now, previous, first)) break;
-            if ((result.status = solve(residual_.data(), correction_.data())) != status::ok) break;
+            result.status = solve(residual_.data(), correction_.data());
+        if (result.status != status::ok) break;
             for (size_t i = 0; holds_solution && i < correction_.size(); ++i) x[i] -= correction_[i];
             result.corrected_since = true;
             previous = now;

@@ -249,7 +249,8 @@ private:
             for (i64 end = std::ssize(nodes), offset = panel.below(); end > 0;) {
                 end = start_of_piece(end - 1);
                 RowsBelow<I> rows = piece_of(nodes, end, 0);
-                rows.offset = offset -= rows.count;
+                offset -= rows.count;
+                rows.offset = offset;
                 if (end == 0) prefetch_top(panel, sweep.backward_rows(panel));
                 await(rows.nodes.front() - 1);
                 sweep.collect(s, panel, rows);

@@ -3,7 +3,7 @@
 #include "layer/sparse/arithmetic/records.hpp"
 #include "layer/sparse/arithmetic/stages.hpp"
 #include "layer/sparse/dispatch.hpp"
-#include "layer/sparse/products/stages.hpp"
+#include "layer/sparse/stages.hpp"
 
 namespace vok::sparse {
 

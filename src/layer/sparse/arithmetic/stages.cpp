@@ -45,7 +45,10 @@ template <class I> bool count_rows(const Factors<I>& factors, const Team<I>& tea
     });
     i64 end = base;
     starts[0] = I(base);
-    for (i64 row = 1; row <= factors.rows; ++row) starts[row] = I(end += starts[row]);
+    for (i64 row = 1; row <= factors.rows; ++row) {
+        end += starts[row];
+        starts[row] = I(end);
+    }
     if (work) {
         work[0] = 0;
         for (i64 row = 1; row <= factors.rows; ++row) work[row] += work[row - 1];

@@ -106,7 +106,10 @@ private:
 
     template <class Change> T length_after(T* w, const Change& change)
     {
-        const auto length = [&](Slice rows) { return change(rows), length_of(w + rows.first, rows.size); };
+        const auto length = [&](Slice rows) {
+            change(rows);
+            return length_of(w + rows.first, rows.size);
+        };
         return T(strips_.reduce(length, [](double a, double b) { return std::hypot(a, b); }));
     }
 

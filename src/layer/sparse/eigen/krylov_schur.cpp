@@ -210,7 +210,8 @@ private:
         locked_.resize(size_t(k_));
         for (i64 i = 0; i < k_; ++i) locked_[size_t(i)] = basis_.h.value(i);
         searching_ = true;
-        basis_.compress(kept_ = k_, true);
+        kept_ = k_;
+        basis_.compress(kept_, true);
         return true;
     }
 

@@ -1,8 +1,8 @@
 // The LU smoother, and the copies of the matrix that a handle prepares for it.
 #include "core/sparse/products/smoother.hpp"
 #include "layer/parallel/runner.hpp"
-#include "layer/sparse/products/sharing.hpp"
-#include "layer/sparse/products/stages.hpp"
+#include "layer/sparse/sharing.hpp"
+#include "layer/sparse/stages.hpp"
 
 namespace vok::sparse {
 

@@ -1,8 +1,8 @@
 // Products of a sparse matrix with a dense one, and what a handle prepares for them.
 #include <cstdio>
 
-#include "layer/sparse/products/sharing.hpp"
-#include "layer/sparse/products/stages.hpp"
+#include "layer/sparse/sharing.hpp"
+#include "layer/sparse/stages.hpp"
 
 namespace vok::sparse {
 

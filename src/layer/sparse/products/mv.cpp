@@ -1,8 +1,8 @@
 // Products of a sparse matrix with a vector, alone or with the dot product that iterative solvers need next.
 #include "layer/sparse/products/mv.hpp"
 
-#include "layer/sparse/products/dot.hpp"
-#include "layer/sparse/products/stages.hpp"
+#include "layer/sparse/dot.hpp"
+#include "layer/sparse/stages.hpp"
 #include "layer/sparse/triangular/sliced_product.hpp"
 
 namespace vok::sparse {

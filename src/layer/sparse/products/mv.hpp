@@ -1,6 +1,6 @@
 #pragma once
 
-#include "layer/sparse/products/sharing.hpp"
+#include "layer/sparse/sharing.hpp"
 
 namespace vok::sparse {
 

@@ -3,10 +3,10 @@
 #include <cstdio>
 
 #include "core/sparse/products/symmetric_unit.hpp"
-#include "layer/sparse/products/dot.hpp"
+#include "layer/sparse/dot.hpp"
 #include "layer/sparse/products/mv.hpp"
 #include "layer/sparse/products/packing.hpp"
-#include "layer/sparse/products/stages.hpp"
+#include "layer/sparse/stages.hpp"
 
 namespace vok::sparse {
 

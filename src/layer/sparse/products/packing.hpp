@@ -5,7 +5,7 @@
 
 #include "core/sparse/products/slices.hpp"
 #include "layer/sparse/pieces.hpp"
-#include "layer/sparse/products/sharing.hpp"
+#include "layer/sparse/sharing.hpp"
 
 namespace vok::sparse {
 

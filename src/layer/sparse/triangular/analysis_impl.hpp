@@ -45,7 +45,8 @@ template <class T, class I> SideSlices<T, I> Analysis<T, I>::slices_of(const For
 
     Array<SlicePlace> rooms(count);
     for_all_chunks([&](const ChunkEntries<T, I>& chunk, const SlicePlace& at, i64 step) {
-        const SlicePlace room = chunk.room(slices.heads[at.chunk] = chunk.head());
+        slices.heads[at.chunk] = chunk.head();
+        const SlicePlace room = chunk.room(slices.heads[at.chunk]);
         rooms[step] = rooms[step] + room;
         return room;
     });

@@ -213,7 +213,8 @@ double Schedule::time_on(i64 threads, const Array<double>& block_times) const
         double& now = *std::ranges::min_element(free_at);
         for (i64 block = lane_starts_[number]; block < lane_starts_[number + 1]; ++block) {
             for (const i64 needed : predecessors_[block]) now = std::max(now, done_at[needed]) + wait_time;
-            done_at[block] = now += block_times[block];
+            now += block_times[block];
+            done_at[block] = now;
         }
     }
     return std::ranges::max(free_at);

@@ -7,8 +7,8 @@
 #include "core/sparse/hints.hpp"
 #include "core/sparse/record_views.hpp"
 #include "core/sparse/triangular/substitution.hpp"
-#include "layer/sparse/products/trsm.hpp"
 #include "layer/sparse/triangular/analysis.hpp"
+#include "layer/sparse/triangular/trsm.hpp"
 
 namespace vok::sparse {
 

@@ -1,4 +1,4 @@
-#include "layer/sparse/products/stages.hpp"
+#include "layer/sparse/stages.hpp"
 
 #include "common/instances.hpp"
 #include "layer/sparse/mirror.hpp"

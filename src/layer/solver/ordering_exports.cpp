@@ -43,7 +43,10 @@ try {
     *leaves = I(options.leaves);
     if (words[VOK_PDS_ORDERING_PRUNING] > 0 && options.leaves == 1) tree[3] = I(graph.vertices - 1);
     if (graph.base == 1) {
-        for (i64 v = 0; v < graph.vertices; ++v) ++perm[v], ++iperm[v];
+        for (i64 v = 0; v < graph.vertices; ++v) {
+            ++perm[v];
+            ++iperm[v];
+        }
         for (i64 k = 0; k < 4 * options.leaves; ++k) ++tree[k];
     }
     if (words[VOK_PDS_ORDERING_DEBUG] & VOK_PDS_ORDERING_TIMED)

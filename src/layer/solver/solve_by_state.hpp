@@ -3,7 +3,7 @@
 
 #include "layer/service/threads.hpp"
 #include "layer/solver/fused/fused.hpp"
-#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/phases/solve.hpp"
 #include "layer/solver/solve/refinement.hpp"
 
 namespace vok::solver {
@@ -70,8 +70,10 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
     Solver<T, I>& solver = *solver_behind<T, I>(pt);
     const i64 columns = columns_of_last_solve(solver);
     const bool zero_based = iparm[VOK_PDS_ZERO_BASED] != 0;
-    if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern)
-        ia = pattern[0], ja = pattern[1];
+    if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern) {
+        ia = pattern[0];
+        ja = pattern[1];
+    }
     const i64 transposition = iparm[VOK_PDS_TRANSPOSITION];
     const Operation operation = operation_of_parameter(transposition == 1 || transposition == 2 ? transposition : 0);
     const i64 block = solver.symbolic.block, n = solver.symbolic.order() / block, base = ia[0] != 0;

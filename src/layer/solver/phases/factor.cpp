@@ -1,4 +1,4 @@
-#include "layer/solver/factor/phase_driver.hpp"
+#include "layer/solver/phases/factor.hpp"
 
 #include <cstdio>
 #include <numeric>

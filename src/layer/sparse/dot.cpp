@@ -1,6 +1,6 @@
 // Dot products in a fixed order. Each product is rounded before it is added: this file is compiled without fused
 // operations.
-#include "layer/sparse/products/dot.hpp"
+#include "layer/sparse/dot.hpp"
 
 #include "common/scalar.hpp"
 

@@ -1,7 +1,7 @@
 #include <vok/solver_solve.h>
 
-#include "layer/solver/solve/by_state.hpp"
 #include "layer/solver/solve/cgs.hpp"
+#include "layer/solver/solve_by_state.hpp"
 
 extern "C" {
 

@@ -1,4 +1,4 @@
-#include "layer/solver/solve/phases.hpp"
+#include "layer/solver/phases/solve.hpp"
 
 #include <vok/service.h>
 

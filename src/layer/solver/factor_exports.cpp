@@ -4,7 +4,7 @@
 #include "core/solver/diagonal_system.hpp"
 #include "layer/solver/factor/arguments.hpp"
 #include "layer/solver/factor/levels.hpp"
-#include "layer/solver/factor/phase_driver.hpp"
+#include "layer/solver/phases/factor.hpp"
 
 // The functions below have the parameters of their rows, the unused ones too.
 #pragma GCC diagnostic ignored "-Wunused-parameter"
@@ -58,7 +58,10 @@ template <class T, class I, class R = Real<T>>
 void blkl_ll_vbsr(VOK_LONG_LIST(REFERENCES, VOK_TASK_DRIVER, in(void, unused_56), VOK_VARIABLE_BLOCKS))
 {
     Factorization<T, I> job = factorization_of<T, I>(VOK_LONG_LIST(NAMES, VOK_FACTOR_JOB));
-    if (*report_diagonals == 1) job.matrix_diagonal = a_diagonal, job.factor_diagonal = factor_diagonal;
+    if (*report_diagonals == 1) {
+        job.matrix_diagonal = a_diagonal;
+        job.factor_diagonal = factor_diagonal;
+    }
     run_and_report(job, done, replaced, positive, negative, error, [&]() -> Outcome {
         const std::span<const I> queue(schedule, std::max<I>(*supernodes, 0));
         const i64 trailing = first_trailing(job.factor.structure, sn_of_node, *schur_mode != 0 ? *schur_order : 0);

@@ -1,4 +1,4 @@
-#include "layer/sparse/products/sharing.hpp"
+#include "layer/sparse/sharing.hpp"
 
 #ifdef __x86_64__
 #    include <immintrin.h>
@@ -9,7 +9,7 @@
 
 #include "common/split.hpp"
 #include "layer/parallel/crew.hpp"
-#include "layer/sparse/products/dot.hpp"
+#include "layer/sparse/dot.hpp"
 
 namespace vok::sparse {
 

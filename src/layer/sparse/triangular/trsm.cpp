@@ -1,12 +1,12 @@
 // Solves with a sparse triangle or diagonal and several right-hand sides, and what a handle of blocks prepares for
 // them.
-#include "layer/sparse/products/trsm.hpp"
+#include "layer/sparse/triangular/trsm.hpp"
 
 #include "layer/sparse/diag.hpp"
 #include "layer/sparse/exported.hpp"
 #include "layer/sparse/order.hpp"
-#include "layer/sparse/products/sharing.hpp"
-#include "layer/sparse/products/stages.hpp"
+#include "layer/sparse/sharing.hpp"
+#include "layer/sparse/stages.hpp"
 
 namespace vok::sparse {
 
