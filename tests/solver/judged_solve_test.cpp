@@ -184,6 +184,25 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     plain.pass(right_sides(waves));
     EXPECT_EQ(plain.call(13), 0);
     EXPECT_LT(backward_error(waves, plain.x, plain.b), 1e-7);
+
+    // Without a scaling, the pivots beside a boundary by penalty look tiny, and all unknowns there become 0.
+    SparseMatrix penalty = shifted_laplacian(-2, 12, 12, -1);
+    for (i64 i = 0; i < 12; ++i) penalty.set(i, i, 1e30);
+    SolverCaller blocks;
+    blocks.iparm[VOK_PDS_BLOCKS] = 3;
+    blocks.pass(penalty);
+    blocks.pass(penalty.times(right_sides(penalty)));
+    EXPECT_EQ(blocks.call(13), VOK_PDS_SINGULAR);
+
+    // Unknowns that are in no equation become huge.
+    SparseMatrix hollow = shifted_laplacian(11, 12, 12, -1);
+    for (auto& row : hollow.rows) row.erase(row.begin(), row.lower_bound(12));
+    SolverCaller single(true);
+    single.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    single.iparm[VOK_PDS_MOST_STEPS] = 10;
+    single.pass(hollow);
+    single.pass(right_sides(hollow));
+    EXPECT_EQ(single.call(13), VOK_PDS_SINGULAR);
 }
 
 TEST(JudgedSolve, ASolutionThatOverflowsIsAnError)

@@ -71,8 +71,8 @@ constexpr double highest_cost_of_a_pivot = 7;
 
 constexpr double highest_cost_of_a_sound_diagonal = 2;
 
-// What a matching may gain over a sound diagonal, in the mean of a cycle.
-constexpr double highest_gain_over_a_sound_diagonal = 3;
+// What a matching may gain over a sound diagonal: in one row, and in the mean of a cycle.
+constexpr double highest_gain_of_a_row = 5, highest_gain_of_a_cycle = 3;
 
 // Whether the diagonal can stay where it is, at a glance; gains_little() looks closer.
 template <class I> bool has_sound_diagonal(const Costs<I>& a, const Exponents& e)
@@ -287,12 +287,12 @@ template <class I> bool gains_little(const Costs<I>& a, const Matching<I>& match
             const i64 p = a.pattern.find(i, i);
             const double cost =
                 (p < 0 ? INFINITY : a.cost[p]) - matching.exponents.row[i] - matching.exponents.column[i];
-            if (cost > highest_cost_of_a_pivot) return false;
+            if (cost > highest_gain_of_a_row) return false;
             gain += cost;
             ++length;
             seen[i] = 1;
         }
-        if (gain > highest_gain_over_a_sound_diagonal * length) return false;
+        if (gain > highest_gain_of_a_cycle * length) return false;
     }
     return true;
 }

@@ -82,6 +82,12 @@ private:
         bool goes_on = true;
     };
 
+    using W = WideReal<T>;
+    // Factors for rows and columns, whose products are about the sizes of the largest entries.
+    struct Units {
+        Array<W> row, column;
+    };
+
     // Up to this error a solution is good.
     double limit() const { return std::max<double>(sizeof(Real<T>) == 4 ? 3e-3 : 1e-7, rule_.tolerance); }
 
@@ -114,32 +120,47 @@ private:
     double lenient_error(i64 start, const T* x, const T* b)
     {
         if (!std::all_of(b + start, b + start + n_, [](T value) { return std::isfinite(std::abs(value)); })) return 0;
-        if (row_sizes_.empty()) find_units();
-        using W = WideReal<T>;
         // Refined solutions leave up to 10, and useless ones from 1000 on.
         constexpr W rounding_errors = 100 * W(std::numeric_limits<Real<T>>::epsilon());
-        W largest = 0, error = 0;
-        for (i64 i = 0; i < n_; ++i) largest = worse(largest, W(std::abs(x[start + i])) * column_sizes_[i]);
+        const Array<W> sizes = sizes_of_rows(x + start);
+        W error = 0;
         for (i64 i = 0; i < n_; ++i) {
-            const W own = std::abs(residual_[start + i]), size = row_sizes_[i] * largest;
-            const W divisor = W(bound_[start + i]) + std::abs(b[start + i]);
-            if (!(own <= rounding_errors * size) || std::isinf(own)) error = worse(error, own / divisor);
+            const W own = std::abs(residual_[start + i]), divisor = W(bound_[start + i]) + std::abs(b[start + i]);
+            if (!(own <= rounding_errors * sizes[i]) || std::isinf(own)) error = worse(error, own / divisor);
         }
         return std::isnan(error) ? INFINITY : double(error);
     }
 
-    // The unknowns may come in different units, and only in common ones can the largest stand for all.
+    // What the largest products of each row would be if all unknowns were as large as the largest. They may come in
+    // different units, and only in common ones can the largest stand for all. But beside a few huge entries the common
+    // units make other rows look large. So the smaller of the two sizes counts.
+    Array<W> sizes_of_rows(const T* x)
+    {
+        if (units_.empty()) find_units();
+        Array<W> sizes(n_, INFINITY);
+        for (const Units& units : units_) {
+            W largest = 0;
+            for (i64 j = 0; j < n_; ++j) largest = std::max(largest, W(std::abs(x[j])) * units.column[j]);
+            for (i64 i = 0; i < n_; ++i) sizes[i] = std::min(sizes[i], units.row[i] * largest);
+        }
+        return sizes;
+    }
+
     void find_units()
     {
-        const Exponents e =
-            equilibrate(n_, [&](const Exponents& scaling, Exponents& least) { system_.lower_costs(scaling, least); });
-        const auto sizes = [&](const Array<double>& exponents) {
-            Array<WideReal<T>> result(n_);
-            for (i64 i = 0; i < n_; ++i) result[i] = std::ldexp(WideReal<T>(1), -int(std::lround(exponents[i])));
-            return result;
-        };
-        row_sizes_ = sizes(e.row);
-        column_sizes_ = sizes(e.column);
+        const auto lower = [&](const Exponents& e, Exponents& least) { system_.lower_costs(e, least); };
+        const Exponents none{Array<double>(n_, 0.0), Array<double>(n_, 0.0)};
+        Exponents least{Array<double>(n_, INFINITY), Array<double>(n_, INFINITY)};
+        lower(none, least);
+        for (const Exponents& e : {Exponents{least.row, none.column}, equilibrate(n_, lower)}) {
+            Units units{Array<W>(n_), Array<W>(n_)};
+            for (i64 i = 0; i < n_; ++i) {
+                units.row[i] = std::exp2(-W(e.row[i]));
+                // An unknown that is in no equation stands for nothing.
+                units.column[i] = least.column[i] == INFINITY ? 0 : std::exp2(-W(e.column[i]));
+            }
+            units_.push_back(std::move(units));
+        }
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
@@ -186,8 +207,8 @@ private:
     const i64 n_;
     const StopRule rule_;
     Array<T> residual_, correction_, best_;
-    Array<Real<T>> bound_;                         // |op(A)| |x|
-    Array<WideReal<T>> row_sizes_, column_sizes_;  // of op(A), once they were needed
+    Array<Real<T>> bound_;  // |op(A)| |x|
+    Array<Units> units_;    // the caller's and the common ones, once they were needed
     Array<Column> columns_;
 };
 
