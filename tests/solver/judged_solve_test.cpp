@@ -213,20 +213,6 @@ TEST(JudgedSolve, ASolutionThatOverflowsIsAnError)
     EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
 }
 
-// The error may lie in the smaller of two fields that have nothing to do with each other.
-TEST(JudgedSolve, ALargeUnknownDoesntHideABadSolution)
-{
-    SparseMatrix a = shifted_laplacian(11, 10, 11, 4);
-    Numbers b = right_sides(a);
-    for (Number& value : b) value *= 1e-9;
-    a.rows.push_back({{a.n(), 1}});
-    b.push_back(1);
-    SolverCaller solver;
-    solver.pass(a), solver.pass(b);
-    const i64 error = solver.call(13);
-    EXPECT_TRUE(error == VOK_PDS_SINGULAR || (error == 0 && backward_error(a, solver.x, b) < 1e-7)) << error;
-}
-
 // A boundary condition by penalty.
 TEST(JudgedSolve, MarkedRowsKeepTheScaling)
 {

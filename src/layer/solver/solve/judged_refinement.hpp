@@ -120,7 +120,7 @@ private:
     double lenient_error(i64 start, const T* x, const T* b)
     {
         if (!std::all_of(b + start, b + start + n_, [](T value) { return std::isfinite(std::abs(value)); })) return 0;
-        // Refined solutions leave up to 10, and useless ones from 1000 on.
+        // Refined solutions leave up to 10 times the precision, and useless ones 1000 times and more.
         constexpr W rounding_errors = 100 * W(std::numeric_limits<Real<T>>::epsilon());
         const Array<W> sizes = sizes_of_rows(x + start);
         W error = 0;
