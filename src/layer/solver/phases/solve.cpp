@@ -47,29 +47,27 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
     return handle.iparm[VOK_PDS_MOST_STEPS] || handle.iparm[VOK_PDS_BACKWARD_ERROR] < 0;
 }
 
-template <class T, class I> class SystemOfSolver final : public JudgedSystem<T> {
+template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
     SystemOfSolver(Solver<T, I>& solver, i64 columns)
-        : JudgedSystem<T>(solver.symbolic.order(), columns),
+        : MeasuredSystem<T>(solver.symbolic.order(), columns),
           solver_(solver),
           a_(matrix_of(solver)),
-          moduli_(a_),
           sums_(solver.iparm[VOK_PDS_MOST_STEPS] < 0 ? this->n : 0)
     {
     }
 
 private:
-    void residual(const T* x, const T* b, T* r) override
+    void measure(const T* x, const T* b, T* r, Real<T>* sizes) override
     {
-        a_.residual(this->columns, x, b, r, sums_.empty() ? nullptr : sums_.data());
+        a_.measure(this->columns, x, b, r, sizes);
+        if (!sums_.empty()) a_.residual(this->columns, x, b, r, sums_.data());
     }
-    void multiply_moduli(const Real<T>* x, Real<T>* y) override { moduli_.matrix.multiply(this->columns, x, y); }
     void lower_costs(const Exponents& e, Exponents& least) override { a_.lower_costs(e, least); }
     i32 correct(const T* r, T* c) override { return solve_whole(solver_, a_.operation, this->columns, r, c); }
 
     Solver<T, I>& solver_;
     const SystemMatrix<T, I> a_;
-    const Moduli<T, I> moduli_;
     Array<Wide<T>> sums_;
 };
 

@@ -88,7 +88,7 @@ public:
             result.corrected_since = false;
             if (rule_.stops(step, now, previous, first)) break;
             result.status = solve(residual_.data(), correction_.data());
-        if (result.status != status::ok) break;
+            if (result.status != status::ok) break;
             for (size_t i = 0; holds_solution && i < correction_.size(); ++i) x[i] -= correction_[i];
             result.corrected_since = true;
             previous = now;
