@@ -204,9 +204,12 @@ TEST_P(ClusterEntry, HandsOutABadSolutionWithAnError)
 TEST_P(ClusterEntry, JudgesRowsByTheirUnits)
 {
     // Solutions that fade until they underflow, in the rows of each rank, and a poor one beside larger unknowns.
-    const SparseMatrix chain = grid_matrix(11, 3000, 1), waves = waves_in_two_units();
+    SparseMatrix chain = grid_matrix(11, 3000, 1);
+    for (auto& row : chain.rows)
+        for (auto& [j, value] : row) value *= 1e100;  // so that the residuals of these rows don't underflow too
+    const SparseMatrix waves = waves_in_two_units();
     Numbers units(10 * chain.n());
-    for (i64 c = 0; c < 10; ++c) units[c * chain.n() + c * 300] = 1;
+    for (i64 c = 0; c < 10; ++c) units[c * chain.n() + c * 300] = 1e100;
     for (const auto& [a, b] : {std::pair{chain, units}, {waves, right_sides(waves)}}) {
         Caller c;
         c.iparm[VOK_PDS_PARAMETERS_GIVEN] = c.iparm[VOK_PDS_PIVOTING] = 1;
