@@ -1,6 +1,10 @@
 /* The threaded LAPACK, callable from C and C++. Every argument goes by reference, integers have 64
  * bits, matrices are stored by columns, and letters and arguments mean what they do in standard LAPACK. All memory
- * is the caller's. */
+ * is the caller's.
+ *
+ * These run on one thread, like those in core_lapack.h: gbtrf, gbtrs, getrfnpi, gghrd, gttrs, hetrs, hgeqz, hptrs, labrd,
+ * lacpy, laed0, laed2, laed3, lahef, lange, lanhe, lansy, laset, laswp, lasyf, orglq, orgql, orgrq, pbtrs, pptrf, pptrs,
+ * pttrs, sbrdbm, sptrd, sptrs, sytrd, sytrs, tbtrs, tptrs and trtri, and their complex forms. */
 #ifndef VOK_LAPACK_H
 #define VOK_LAPACK_H
 

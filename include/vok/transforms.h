@@ -8,6 +8,10 @@
  *   if (status == 0) status = vok_dft_compute_forward_z_par(cube, data, 0);
  *   vok_dft_free_descriptor(cube);
  *
+ * Forward, point k is the sum of x(j) exp(-2 pi i j k / n) over j; backward, the exponent has no minus. Neither divides
+ * by n, so that the two after each other give n times the input. To change that, set user_forward_scale or
+ * user_backward_scale of cube->node before it is committed, such as to 1.0 / n.
+ *
  * A committed descriptor serves any number of threads at once. */
 #ifndef VOK_TRANSFORMS_H
 #define VOK_TRANSFORMS_H

@@ -121,10 +121,28 @@ TEST(ClusterDrivers, Multiply)
             }
 }
 
+template <class V, class Index> struct Drivers;
+#define DRIVERS(V, Index, prefix, field)                                               \
+    template <> struct Drivers<V, Index> {                                             \
+        using T = V;                                                                   \
+        using I = Index;                                                               \
+        static constexpr auto factor = prefix##blkl_cvavoviv_##field;                  \
+        static constexpr auto factor_variable = prefix##blkl_cvavoviv_vbsr_##field;    \
+        static constexpr auto solve = prefix##slv_omp_##field;                         \
+        static constexpr auto solve_variable = prefix##slv_omp_vbsr_##field;           \
+        static constexpr auto solve_many = prefix##slv_omp_nrhs_##field;               \
+        static constexpr auto solve_many_variable = prefix##slv_omp_nrhs_vbsr_##field; \
+    };
+DRIVERS(float, i32, vok_pds_lp64_sp_, real)
+DRIVERS(double, i64, vok_pds_, real)
+DRIVERS(std::complex<float>, i64, vok_pds_sp_, cmplx)
+DRIVERS(std::complex<double>, i32, vok_pds_lp64_, cmplx)
+
 // A caller of the factorization and the solves. Only the root passes the arrays of the problem.
-struct DriverCaller {
-    using T = Number;
-    using I = i32;
+template <class T, class I> struct DriverCaller {
+    using R = Real<T>;
+    using D = Drivers<T, I>;
+    static constexpr bool is_single = sizeof(R) == 4;
 
     solver::Factor<T, I> factor;
     solver::Links<I> links;
@@ -140,7 +158,7 @@ struct DriverCaller {
 
     ~DriverCaller()
     {
-        const I phase = VOK_PDS_RELEASE;
+        const i32 phase = VOK_PDS_RELEASE;
         vok_pds_lp64_vavoviv(replica, 0, 0, 0, &phase, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     }
 
@@ -172,7 +190,7 @@ struct DriverCaller {
         done.assign(supernodes, entries.blocks_by_rows);
         const std::vector<I> ia(n + 1, I(entry_count + 1));
         const I silent = 0, one = 1, scaled = entries.scaling != nullptr;
-        const double threshold = 1e-13;
+        const R threshold = R(is_single ? 1e-6 : 1e-13);
         const auto r = [](auto* array) { return is_root() ? array : nullptr; };
         I error = 99;
         const auto call = [&](auto driver, auto... more) {
@@ -185,15 +203,16 @@ struct DriverCaller {
                    r(links.rows), &unsymmetric, &mode, &sign, &one, &block, world(), more...);
         };
         if (s.variable())
-            call(vok_pds_lp64_blkl_cvavoviv_vbsr_cmplx, r(s.vb_val), nullptr, r(entries.block_start), r(s.vb_row),
-                 &value_count);
+            call(D::factor_variable, r(s.vb_val), nullptr, r(entries.block_start), r(s.vb_row), &value_count);
         else
-            call(vok_pds_lp64_blkl_cvavoviv_cmplx);
+            call(D::factor);
         return error;
     }
 
-    Numbers solve(Numbers x, I operation, I steps = 0)
+    Numbers solve(const Numbers& b, I operation, I steps = 0)
     {
+        std::vector<T> x;
+        for (const Number v : b) x.push_back(value<T>(v.real(), v.imag()));
         const solver::Structure<I>& s = factor.structure;
         const auto [n, supernodes, leaves, block, unsymmetric, mode, sign, pivot_mode] = scalars();
         const auto own = [&]<class X>(const X* roots, int word) {
@@ -215,12 +234,12 @@ struct DriverCaller {
             };
         };
         const i64 *vb_val = own(s.vb_val, VOK_CPDS_VB_VAL), *vb_row = own(s.vb_row, VOK_CPDS_VB_ROW);
-        if (columns == 1 && s.variable()) call(vok_pds_lp64_slv_omp_vbsr_cmplx, vb_val, nullptr, vb_row)(nullptr);
-        if (columns == 1 && !s.variable()) call(vok_pds_lp64_slv_omp_cmplx)(marks.data());
-        if (columns > 1 && s.variable()) call(vok_pds_lp64_slv_omp_nrhs_vbsr_cmplx, vb_val, nullptr, vb_row)();
-        if (columns > 1 && !s.variable()) call(vok_pds_lp64_slv_omp_nrhs_cmplx)();
+        if (columns == 1 && s.variable()) call(D::solve_variable, vb_val, nullptr, vb_row)(nullptr);
+        if (columns == 1 && !s.variable()) call(D::solve)(marks.data());
+        if (columns > 1 && s.variable()) call(D::solve_many_variable, vb_val, nullptr, vb_row)();
+        if (columns > 1 && !s.variable()) call(D::solve_many)();
         EXPECT_EQ(error, 0);
-        return x;
+        return {x.begin(), x.end()};
     }
 
     // `a` is in the factor's order.
@@ -230,76 +249,93 @@ struct DriverCaller {
             const System system(a, operation == 1 ? 1 : 2, (3 - operation) % 3);
             const Numbers x = solve(system.b, operation),
                           stepwise = solve(solve(solve(system.b, operation, 1), operation, 2), operation, 3);
-            EXPECT_TRUE(!is_root() || residual(a, x, system.b, (3 - operation) % 3) < 1e-12) << operation;
-            EXPECT_TRUE(!is_root() || largest_difference(x, stepwise) < 1e-12) << operation;
+            const double rounding = is_single ? 2e-5 : 1e-12;
+            EXPECT_TRUE(!is_root() || residual(a, x, system.b, (3 - operation) % 3) < rounding) << operation;
+            EXPECT_TRUE(!is_root() || largest_difference(x, stepwise) < rounding) << operation;
         }
     }
 };
 
 // With a tree of one leaf, which all ranks share.
-struct OneLeaf : FactorProblem<Number, i32> {
-    using FactorProblem::FactorProblem;
-    const i32 tree[4] = {1, supernodes, 2, 1};
+template <class T, class I> struct OneLeaf {
+    FactorProblem<T, I> problem;
+    const I tree[4] = {1, problem.supernodes, 2, 1};
 
-    DriverCaller caller() const
+    explicit OneLeaf(const Recipe& recipe) : problem(recipe) {}
+
+    DriverCaller<T, I> caller() const
     {
-        return {{kind, structure()},
-                {link_start.data(), link_source.data(), link_rows.data(), link_count.data()},
-                {l_entry_start.data(), l_entry_pos.data(), u_entry_start.data(), u_entry_pos.data(),
-                 entry_source.data(), entry_row.data()},
-                {a.data(), recipe.storage == Storage::blocks_by_rows, single_values() ? nullptr : a_block_start.data(),
-                 recipe.scaled ? scale.data() : nullptr, a_column.data(), perm.data()},
+        const FactorProblem<T, I>& p = problem;
+        return {{p.kind, p.structure()},
+                {p.link_start.data(), p.link_source.data(), p.link_rows.data(), p.link_count.data()},
+                {p.l_entry_start.data(), p.l_entry_pos.data(), p.u_entry_start.data(), p.u_entry_pos.data(),
+                 p.entry_source.data(), p.entry_row.data()},
+                {p.a.data(), p.recipe.storage == Storage::blocks_by_rows,
+                 p.single_values() ? nullptr : p.a_block_start.data(), p.recipe.scaled ? p.scale.data() : nullptr,
+                 p.a_column.data(), p.perm.data()},
                 {tree, 1},
-                std::ssize(entry_source),
-                std::ssize(a)};
+                std::ssize(p.entry_source),
+                std::ssize(p.a)};
     }
 
     SparseMatrix matrix() const
     {
-        SparseMatrix whole{13, std::vector<std::map<i64, Number>>(order)};
-        for (i64 i = 0; i < order * order; ++i) whole.set(i % order, i / order, dense[i]);
+        const i64 n = problem.order;
+        SparseMatrix whole{is_complex<T> ? 13 : 11, std::vector<std::map<i64, Number>>(n)};
+        for (i64 i = 0; i < n * n; ++i) whole.set(i % n, i / n, problem.dense[i]);
         return whole;
     }
 };
 
-TEST(ClusterDrivers, FactorAndSolveAllStorageForms)
+template <class D> class ClusterFactor : public testing::Test {
+};
+using Types = testing::Types<Drivers<float, i32>, Drivers<double, i64>, Drivers<std::complex<float>, i64>,
+                             Drivers<std::complex<double>, i32>>;
+TYPED_TEST_SUITE(ClusterFactor, Types);
+
+TYPED_TEST(ClusterFactor, SolvesWithAllMethodsAndStorageForms)
 {
-    const Recipe recipes[] = {{4},
-                              {-4, Storage::single_rows, true, true},
-                              {13, Storage::single_rows, true, true},
-                              {6, Storage::blocks_by_rows, false},
-                              {3, Storage::blocks_by_columns},
-                              {-4, Storage::variable_blocks},
-                              {13, Storage::variable_blocks},
-                              {6, Storage::variable_with_single_values}};
+    using T = TypeParam::T;
+    constexpr i64 definite = is_complex<T> ? 4 : 2, indefinite = -definite, symmetric = is_complex<T> ? 6 : -2,
+                  structural = is_complex<T> ? 3 : 1, general = is_complex<T> ? 13 : 11;
+    const Recipe recipes[] = {{definite},
+                              {indefinite, Storage::single_rows, true, true},
+                              {general, Storage::single_rows, true, true},
+                              {symmetric, Storage::blocks_by_rows, false},
+                              {structural, Storage::blocks_by_columns},
+                              {indefinite, Storage::variable_blocks},
+                              {general, Storage::variable_blocks},
+                              {symmetric, Storage::variable_with_single_values}};
     for (const Recipe& recipe : recipes) {
         SCOPED_TRACE(testing::Message() << "type " << recipe.type << ", storage " << int(recipe.storage));
-        OneLeaf p(recipe);
-        DriverCaller c = p.caller();
+        OneLeaf<T, typename TypeParam::I> one_leaf(recipe);
+        auto& p = one_leaf.problem;
+        auto c = one_leaf.caller();
         EXPECT_EQ(c.factorize(), 0);
-        c.expect_solves(p.matrix());
+        c.expect_solves(one_leaf.matrix());
         const i64 own_supernodes = std::ranges::count(c.done, 1), counted = c.positive + c.negative;
         EXPECT_TRUE(!is_root() || (own_supernodes > 0 && (own_supernodes < p.supernodes) == (rank_count() > 1)));
-        EXPECT_TRUE(recipe.type != -4 || counted == (is_root() ? p.order : 0));
-        EXPECT_TRUE(!is_root() || recipe.type == 4 || std::ranges::count(c.piv, 0) == 0);
-        if (recipe.type != 4) continue;
+        EXPECT_TRUE(recipe.type != indefinite || counted == (is_root() ? p.order : 0));
+        EXPECT_TRUE(!is_root() || recipe.type == definite || std::ranges::count(c.piv, 0) == 0);
+        if (recipe.type != definite) continue;
         EXPECT_EQ(over_ranks(MPI_SUM, counted), p.order);
         EXPECT_TRUE(!is_root() || counted == p.row_of(p.sn_first[own_supernodes] - 1));
-        p.set(70, 70, -1), p.make_entries();
-        EXPECT_EQ(p.caller().factorize(), p.perm[70]);
+        p.set(70, 70, -1);
+        p.make_entries();
+        EXPECT_EQ(one_leaf.caller().factorize(), p.perm[70]);
     }
 }
 
 // Cholesky's method has no pivots and ignores the scaling, without which the matrix is definite too.
 TEST(ClusterDrivers, OneCopyServesOtherMethodsAndScalings)
 {
-    const OneLeaf p({4, Storage::single_rows, true, true});
-    DriverCaller c = p.caller();
+    const OneLeaf<Number, i32> one_leaf({4, Storage::single_rows, true, true});
+    auto c = one_leaf.caller();
     for (int turn = 0; turn < 4; ++turn) {
         c.factor.kind = solver::kind_of_type(turn % 2 ? -4 : 4);
         EXPECT_EQ(c.factorize(), 0);
-        EXPECT_EQ(over_ranks(MPI_SUM, c.positive), p.order);
-        if (turn % 2) c.expect_solves(p.matrix());
+        EXPECT_EQ(over_ranks(MPI_SUM, c.positive), one_leaf.problem.order);
+        if (turn % 2) c.expect_solves(one_leaf.matrix());
     }
 }
 
@@ -313,13 +349,13 @@ TEST(ClusterDrivers, FactorAndSolveOnATreeAndKeepTheCopy)
     ASSERT_EQ(analysis.call(11), 0);
     const solver::Symbolic<i32>& symbolic = analysis.handle<i32>().symbolic;
     ASSERT_GE(symbolic.leaves, 8);
-    DriverCaller c{{solver::kind_of_type(3), symbolic.structure()},
-                   symbolic.links(),
-                   symbolic.entry_maps(),
-                   {analysis.a.data()},
-                   symbolic.tree(),
-                   std::ssize(analysis.a),
-                   0};
+    DriverCaller<Number, i32> c{{solver::kind_of_type(3), symbolic.structure()},
+                                symbolic.links(),
+                                symbolic.entry_maps(),
+                                {analysis.a.data()},
+                                symbolic.tree(),
+                                std::ssize(analysis.a),
+                                0};
     EXPECT_GT(starve(
                   rank_count() - 1, [&] { return c.factorize(); }, 5),
               0);

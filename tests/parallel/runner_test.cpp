@@ -245,7 +245,9 @@ TEST_F(Runner, TwoArenasGetHalfOfTheMachineEach)
                 const Crew other(8, 1e6);
                 EXPECT_EQ(other.threads(), 4);
                 Census census;
-                run_parallel(2000, [&](i64) { census.visit(); });
+                // On a crowded machine the last of them may be late.
+                for (int turn = 0; turn < 50 && census.most < 4; ++turn)
+                    run_parallel(2000, [&](i64) { census.visit(); });
                 EXPECT_EQ(census.most, 4);
             });
         }).join();

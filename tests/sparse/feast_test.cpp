@@ -56,6 +56,42 @@ TEST(Feast, FindsExactlyTheValuesInside)
             }
 }
 
+// A diagonal matrix, whose filter is a function of its entries.
+template <class T, class Iterate> void expect_own_filter_works(Iterate iterate)
+{
+    const i64 n = 60, m0 = 9;
+    const T emin = T(10.5), emax = T(15.5);
+    const auto filter = [](T value) { return 1 / (1 + std::pow((value - 13) / 3, T(8))); };
+    std::vector<T> e(m0), x(n * m0), work(n * m0), workc(2 * n * m0), aq(m0 * m0), sq(aq), res(m0), values(m0);
+    i64 fpm[VOK_FEAST_PARAMETERS], loop, m, info, requests = 0;
+    T epsout;
+    vok_feast_feastinit(fpm);
+    for (i64 ijob = VOK_FEAST_START; ijob != VOK_FEAST_DONE && ++requests < 200;) {
+        iterate(&ijob, &n, nullptr, work.data(), workc.data(), aq.data(), sq.data(), fpm, &epsout, &loop, &emin, &emax,
+                &m0, e.data(), x.data(), &m, res.data(), &info, values.data());
+        for (i64 i = 0; i < n * m0; ++i) {
+            const T entry = T(i / m0 + 1);
+            if (ijob == VOK_FEAST_MULTIPLY_A) work[i] = entry * x[i];
+            if (ijob == VOK_FEAST_MULTIPLY_B) work[i] = x[i];
+            if (ijob == VOK_FEAST_APPLY_FILTER) x[i] = filter(entry) * work[i];
+        }
+        if (ijob == VOK_FEAST_EVALUATE_FILTER) std::ranges::transform(e, values.begin(), filter);
+    }
+    ASSERT_EQ(info, VOK_FEAST_SUCCESS);
+    ASSERT_EQ(m, 5);
+    const T rounding = 100 * std::numeric_limits<T>::epsilon();
+    for (i64 i = 0; i < m; ++i) {
+        EXPECT_NEAR(e[i], 11 + i, 15 * rounding);
+        EXPECT_NEAR(std::abs(work[(10 + i) * m0 + i]), 1, rounding);
+    }
+}
+
+TEST(Feast, TakesAFilterOfTheCallers)
+{
+    expect_own_filter_works<double>(vok_feast_dfeast_srci_pfilter);
+    expect_own_filter_works<float>(vok_feast_sfeast_srci_pfilter);
+}
+
 TEST(Feast, TellsWhyThereIsNoResult)
 {
     const Spectrum grid = laplacian(8, 8), indefinite{grid.a, tridiagonal(64, 0, -1), {}};

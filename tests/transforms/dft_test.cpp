@@ -549,6 +549,7 @@ TEST(DftHooks, RunEveryPartAndReturnTheLargestStatus)
     EXPECT_EQ(hooks.run_domains(-2, part, &none), 5);
     EXPECT_EQ(hooks.run_once3(7, 8, part, &none), 5);
     EXPECT_EQ(vok_trans_vok_cimatcopy_square_t_par(), 0);
+    vok_cfft_dsoi_free_par();
 }
 
 TEST(DftMemory, ArenasCountWhatTheyHandOut)
