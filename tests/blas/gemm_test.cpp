@@ -23,9 +23,9 @@ struct Shape {
 
 constexpr Shape shapes[] = {
     {"one tile", 10, 10, 7},
-    {"few tiles", 200, 100, 9},
-    {"wide", 150, 1000, 5},
-    {"tall", 700, 40, 5},
+    {"few tiles", 203, 101, 90},
+    {"wide", 150, 1001, 20},
+    {"tall", 701, 40, 50},
     {"chunks of k", 100, 70, 2000},
     {"one column", 300, 1, 40},
     {"one column, no k", 300, 1, 0},

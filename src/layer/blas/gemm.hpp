@@ -109,7 +109,7 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
 
     const Crew crew = crew_for(work);
     const bool chunks = crew.threads() > 1 && worth_chunks(p, crew.threads()) && !strictly_reproducible();
-    if (!chunks || !multiply_chunks(p, crew.threads())) run_tiles(m, n, tiles_for(work, crew), p);
+    if (!chunks || !multiply_chunks(p, crew.threads())) run_tiles(m, n, crew.threads(), p);
 }
 
 // Sizes up to which the core's kernel for small products beats the threaded driver. Thin complex products

@@ -175,21 +175,23 @@ constexpr i64 tile_step = 16;
 // One of the parts of a side; they start where it suits the kernels.
 constexpr Slice tile_side(i64 n, i64 edge, i64 place) { return slice_in_units(n, tile_step, edge, place); }
 
-// The triangle in tiles, `edge` of them along each side. Those on the diagonal come last: they are half
-// the work of the others and fill the gaps.
-template <class Update> void update_by_tiles(const Update& u, i64 edge)
+// The triangle in tiles. A side has two places for each level. A tile beside the diagonal takes both places of a level,
+// as far as they lie in the triangle: tall tiles need less packing. The small ones on the diagonal come last and fill
+// the gaps.
+template <class Update> void update_by_tiles(const Update& u, i64 levels, i64 threads)
 {
-    const i64 beside_diagonal = edge * (edge - 1) / 2;
-    const bool upper = is(u.uplo, 'U');
-    run_parallel(beside_diagonal + edge, [&](i64 piece) {
+    const i64 edge = 2 * levels, beside_diagonal = levels * levels;
+    const auto place = [&](i64 i) { return tile_side(u.n, edge, is(u.uplo, 'U') ? edge - 1 - i : i); };
+    run_parallel(beside_diagonal + edge, threads, [&](i64 piece) {
         if (piece >= beside_diagonal) {
-            const Slice rows = tile_side(u.n, edge, piece - beside_diagonal);
+            const Slice rows = place(piece - beside_diagonal);
             return u.triangle(rows, {0, u.k}, u.beta, u.c + rows.first * (u.ldc + 1), u.ldc);
         }
-        i64 far = 1, near = piece;  // the tile's places along the two sides, near < far
-        while (near >= far) near -= far++;
-        const Slice rows = tile_side(u.n, edge, upper ? near : far);
-        const Slice columns = tile_side(u.n, edge, upper ? far : near);
+        // The longest level comes first. Level l has 2 l + 1 tiles, one for each column that reaches it.
+        const i64 left = beside_diagonal - 1 - piece, level = i64(std::sqrt(left)), column = left - level * level;
+        const Slice columns = place(column), near = place(std::max(2 * level, column + 1)), far = place(2 * level + 1);
+        const i64 top = std::min(near.first, far.first);
+        const Slice rows{top, std::max(near.first + near.size, far.first + far.size) - top};
         u.rectangle(rows, columns, u.c + rows.first + columns.first * u.ldc);
     });
 }
@@ -208,9 +210,10 @@ template <class Update> void update_triangle(const Update& u, double work, Chunk
 
     const bool chunks = u.n >= 16 && u.n <= 450 && u.k >= 288 && score(double(u.n), double(u.k)) >= 0.5;
     if (chunks && update_by_chunks(u, threads, routine)) return;
-    const i64 edge = std::min(i64(std::ceil(std::sqrt(2 * tiles_for(work, crew)))), u.n / least_tile_edge);
-    if (edge < 2) return update_here();
-    update_by_tiles(u, edge);
+    // So a thread's share is about four places.
+    const i64 levels = std::min(i64(std::ceil(std::sqrt(2 * threads))), u.n / (2 * least_tile_edge));
+    if (levels < 1) return update_here();
+    update_by_tiles(u, levels, threads);
 }
 
 template <class T> void syrk(char uplo, char trans, i64 n, i64 k, T alpha, const T* a, i64 lda, T beta, T* c, i64 ldc)

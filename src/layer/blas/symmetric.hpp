@@ -7,7 +7,7 @@
 #include "common/letters.hpp"
 #include "common/split.hpp"
 #include "layer/blas/gemm.hpp"
-#include "layer/blas/work.hpp"
+#include "layer/blas/tiles.hpp"
 #include "layer/parallel/runner.hpp"
 
 namespace vok::blas {
@@ -83,13 +83,14 @@ template <class Kind, class T> void multiply_symmetric(const SymmetricProduct<T>
     const Crew crew = crew_for(work);
     if (crew.threads() == 1) return Kind::multiply(p);
 
-    Grid grid = square_grid(p.m, p.n, tiles_for(work, crew));
+    const auto compute = [&](Slice rows, Slice columns) { multiply_symmetric_tile<Kind>(p, rows, columns); };
+    if (!strictly_reproducible()) return run_tiles(p.m, p.n, crew.threads(), compute);
     // Bands of A change the order of the sums, so the strict mode does without them.
-    if (strictly_reproducible()) grid = p.left() ? Grid{1, crew.threads()} : Grid{crew.threads(), 1};
-    run_parallel(grid.rows * grid.columns, [&](i64 piece) {
-        const Slice rows = slice_even(p.m, grid.rows, piece / grid.columns);
-        const Slice columns = slice_even(p.n, grid.columns, piece % grid.columns);
-        if (rows.size > 0 && columns.size > 0) multiply_symmetric_tile<Kind>(p, rows, columns);
+    const i64 pieces = crew.threads();
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice rows = p.left() ? Slice{0, p.m} : slice_even(p.m, pieces, piece);
+        const Slice columns = p.left() ? slice_even(p.n, pieces, piece) : Slice{0, p.n};
+        if (rows.size > 0 && columns.size > 0) compute(rows, columns);
     });
 }
 
