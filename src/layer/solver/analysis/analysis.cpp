@@ -39,7 +39,8 @@ template <class I> void mirror_costs(const Pattern<I>& a, Array<double>& cost, A
     cost.swap(whole);
 }
 
-// Rows and columns share the burden. Returns the largest exponent then.
+// Moves a common factor from the rows to the columns, or back, until the exponents of both reach equally far from 0.
+// Returns how far.
 double centre(Exponents& e, bool symmetric)
 {
     if (symmetric)
@@ -175,7 +176,8 @@ template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& grou
     build_structure(h, options);
 }
 
-// The links are made by one thread, while the others map the entries. `graph` counts what `a` counts.
+// The links are made by one thread, while the others map the entries. The numbers in `a` and in `graph` are rows, or
+// with fixed blocks both are blocks.
 template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Pattern<I>& graph, const Array<I>& match)
 {
     Symbolic<I>& symbolic = h.symbolic;

@@ -175,12 +175,12 @@ template <class T, class I> i32 solve_stored(Solver<T, I>& solver, i64 number, O
     return solve_whole(solver, operation, columns_of_last_solve(solver), b, x);
 }
 
-#define VOK_COMPILE(T, I)                                                  \
+#define VOK_INSTANCE(T, I)                                                 \
     template i32 solve_phase(Solver<T, I>&, i64, i64, T*, T*);             \
     template i32 finish_solve(Solver<T, I>&, i64, T*, T*);                 \
     template i32 solve_whole(Solver<T, I>&, Operation, i64, const T*, T*); \
     template struct HandleSteps<T, I>;                                     \
     template i32 solve_stored(Solver<T, I>&, i64, Operation, const T*, T*);
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

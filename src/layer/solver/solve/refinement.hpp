@@ -75,7 +75,7 @@ public:
     }
 
     // solve(r, c) makes a correction and returns its status; one that fails ends the refinement and is not applied.
-    // Who doesn't hold the solution only takes part in the solves.
+    // A process that doesn't hold the solution only takes part in the solves.
     Refined run(T* x, const T* b, FunctionRef<i32(T* r, T* c)> solve, bool holds_solution = true)
     {
         Refined result;

@@ -231,10 +231,11 @@ template <class T, class I> Real<T> BackwardError<T, I>::operator()(const T* x, 
     return Real<T>(error);
 }
 
-#define VOK_COMPILE(T, I)               \
+#define VOK_INSTANCE(T, I)              \
     template struct SystemMatrix<T, I>; \
     template class BackwardError<T, I>;
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
+#undef VOK_INSTANCE
 
 #define VOK_INSTANCE(T)                                 \
     template void take_moduli(i64, const T*, Real<T>*); \
