@@ -185,22 +185,22 @@ public:
 
     std::vector<double> a = random_values<double>(n * n);
     const std::pair<const char*, std::function<void(double*)>> all[7] = {
-        {"gemm", [&](double* c) { threaded::gemm('N', 'N', n, n, n, 1.0, x, n, x, n, 0.0, c, n); }},
-        {"syrk", [&](double* c) { threaded::syrk('L', 'N', n, n, 1.0, x, n, 0.0, c, n); }},
-        {"trsm", [&](double* c) { threaded::trsm('L', 'L', 'N', 'N', n, n, 1.0, x, n, c, n); }},
-        {"getrf", [&](double* c) { threaded::getrf(n, n, c, n, pivots.data(), &info); }},
-        {"potrf", [&](double* c) { threaded::potrf('L', n, c, n, &info); }},
-        {"geqrf", [&](double* c) { threaded::geqrf(n, n, c, n, tau.data(), work.data(), n * n, &info); }},
+        {"gemm", [&](double* c) { threaded::gemm('N', 'N', n, n, n, 1.0, x_, n, x_, n, 0.0, c, n); }},
+        {"syrk", [&](double* c) { threaded::syrk('L', 'N', n, n, 1.0, x_, n, 0.0, c, n); }},
+        {"trsm", [&](double* c) { threaded::trsm('L', 'L', 'N', 'N', n, n, 1.0, x_, n, c, n); }},
+        {"getrf", [&](double* c) { threaded::getrf(n, n, c, n, pivots_.data(), &info_); }},
+        {"potrf", [&](double* c) { threaded::potrf('L', n, c, n, &info_); }},
+        {"geqrf", [&](double* c) { threaded::geqrf(n, n, c, n, tau_.data(), work_.data(), n * n, &info_); }},
         {"ormqr", [&](double* c) {
-             std::fill(tau.begin(), tau.end(), 1e-6);
-             threaded::ormqr('L', 'N', n, n, n, x, n, tau.data(), c, n, work.data(), n * n, &info);
+             std::fill(tau_.begin(), tau_.end(), 1e-6);
+             threaded::ormqr('L', 'N', n, n, n, x_, n, tau_.data(), c, n, work_.data(), n * n, &info_);
          }}};
 
 private:
-    const double* const x = a.data();
-    std::vector<double> tau = std::vector<double>(n), work = std::vector<double>(n * n);
-    std::vector<i64> pivots = std::vector<i64>(n);
-    i64 info = 0;
+    const double* const x_ = a.data();
+    std::vector<double> tau_ = std::vector<double>(n), work_ = std::vector<double>(n * n);
+    std::vector<i64> pivots_ = std::vector<i64>(n);
+    i64 info_ = 0;
 };
 
 TEST_F(Runner, RoutinesKeepToTheCap)
