@@ -39,11 +39,12 @@
  *
  * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with 0
  * in VOK_PDS_FAILING_ROW, if the backward error of a column stays above 1e-7, or 3e-3 in single precision, and above the
- * VOK_PDS_TOLERANCE asked for. x (or b, if the solution goes there) then holds the best solution found, the out entries
- * are written, and the factor stays. A column of b that isn't finite is not judged. A matrix whose diagonal cancels, such
- * as a Laplacian minus a shift, may end so although it is regular. Whoever wants the solution unjudged sets
- * VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS and
- * VOK_PDS_BACKWARD_ERROR.
+ * VOK_PDS_TOLERANCE asked for. Rows whose residual may be rounding errors of the largest unknowns don't count, so
+ * VOK_PDS_BACKWARD_ERROR may be large for a good solution that is almost 0 somewhere. x (or b, if the solution goes
+ * there) then holds the best solution found, the out entries are written, and the factor stays. A column of b that isn't
+ * finite is not judged. A matrix whose diagonal cancels, such as a Laplacian minus a shift, may end so although it is
+ * regular. Whoever wants the solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at
+ * VOK_PDS_REPLACED_PIVOTS and VOK_PDS_BACKWARD_ERROR.
  *
  * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a row,
  * 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and 1 for

@@ -7,6 +7,8 @@
  * Matrices are CSR handles, or BSR handles whose blocks lie by rows if they count from 0 and else by columns. The
  * routines prepare the handle of A for their products, so no other thread may use it meanwhile. Values come in
  * ascending order, a multiple one as often as it occurs. Equal calls start from equal random numbers.
+ * For matrices in single precision, a copy in double precision gives the smallest values, which would drown in rounding
+ * errors; also the largest where they are small beside the others.
  *
  * There are two methods.
  *

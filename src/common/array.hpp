@@ -1,16 +1,20 @@
-// Arrays from the core's allocator, for code that builds many of them: without memory they throw
-// std::bad_alloc, which the exported function turns into its status. Where a routine has a road without the
-// workspace, Buffer is the simpler tool.
+// Arrays from the core's allocator, for code that builds many of them. Without memory they throw, and the exported
+// function turns that into its status. Where a routine has a road without the workspace, Buffer is the simpler tool.
 #pragma once
 
 #include <vok/core_service.h>
 
+#include <exception>
 #include <new>
 #include <vector>
 
 #include "common/scalar.hpp"
 
 namespace vok {
+
+// What to catch where memory may be short: bad_alloc, and the length_error of an array that would be longer than any
+// memory. They have no nearer base in common, and the standard library throws nothing else here.
+using NoMemory = std::exception;
 
 template <class T> struct CoreAllocator {
     using value_type = T;

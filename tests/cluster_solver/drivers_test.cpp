@@ -29,8 +29,12 @@ TEST(ClusterDrivers, AssembleTheMatrixAndMoveVectors)
             SCOPED_TRACE(testing::Message() << "cut " << int(cut) << ", block " << block);
             const System system(matrix_on(13, 23, random_edges(23, 60), block), 2);
             ClusterCaller c;
-            c.cut = cut, c.iparm[39] = 2, c.iparm[36] = block, c.iparm[34] = turn++ % 3 != 0;
-            c.pass(system.a), c.pass(system.b);
+            c.cut = cut;
+            c.iparm[39] = 2;
+            c.iparm[36] = block;
+            c.iparm[34] = turn++ % 3 != 0;
+            c.pass(system.a);
+            c.pass(system.b);
             i64 *ia = nullptr, *ja = nullptr, status = 9;
             void *a = nullptr, *b = nullptr;
             vok_pds_assemble_csr_full(nullptr, &c.n, &c.mtype, c.iparm.data(), c.ia.data(), c.ja.data(), c.a.data(),
@@ -80,7 +84,11 @@ TEST(ClusterDrivers, CountTheFactor)
     // Row j of the permuted pattern is joined to the rows j - 1 and j - 7, which fills the band between them.
     const i32 n = 450, band = 7;
     std::vector<i32> perm(n), invp(n), parent(n), ia{1}, ja, rows(n, -1), columns(n, -1);
-    for (i32 j = 0; j < n; ++j) perm[j] = 11 * j % n + 1, invp[perm[j] - 1] = j + 1, parent[j] = j + 2;
+    for (i32 j = 0; j < n; ++j) {
+        perm[j] = 11 * j % n + 1;
+        invp[perm[j] - 1] = j + 1;
+        parent[j] = j + 2;
+    }
     for (i32 row = 0; row < n; ++row, ia.push_back(i32(ja.size()) + 1))
         for (const i32 step : {-band, -1, 0, 1, band})
             if (const i32 j = invp[row] - 1 + step; j >= 0 && j < n) ja.push_back(perm[j]);
@@ -185,8 +193,10 @@ template <class T, class I> struct DriverCaller {
     {
         const solver::Structure<I>& s = factor.structure;
         const auto [n, supernodes, leaves, block, unsymmetric, mode, sign, pivot_mode] = scalars();
-        l_val.assign(s.l_size(), nan_value<T>()), u_val.assign(s.u_size(), nan_value<T>());
-        piv.assign(s.order(), 0), piv2 = piv;
+        l_val.assign(s.l_size(), nan_value<T>());
+        u_val.assign(s.u_size(), nan_value<T>());
+        piv.assign(s.order(), 0);
+        piv2 = piv;
         done.assign(supernodes, entries.blocks_by_rows);
         const std::vector<I> ia(n + 1, I(entry_count + 1));
         const I silent = 0, one = 1, scaled = entries.scaling != nullptr;

@@ -203,11 +203,14 @@ TEST_P(ClusterEntry, HandsOutABadSolutionWithAnError)
 
 TEST_P(ClusterEntry, JudgesRowsByTheirUnits)
 {
-    // A solution that fades until it underflows, and a poor one beside larger unknowns.
-    const SparseMatrix chain = grid_matrix(11, 3000, 1), waves = waves_in_two_units();
-    Numbers unit(chain.n());
-    unit[0] = 1;
-    for (const auto& [a, b] : {std::pair{chain, unit}, {waves, right_sides(waves)}}) {
+    // Solutions that fade until they underflow, in the rows of each rank, and a poor one beside larger unknowns.
+    SparseMatrix chain = grid_matrix(11, 3000, 1);
+    for (auto& row : chain.rows)
+        for (auto& [j, value] : row) value *= 1e100;  // so that the residuals of these rows don't underflow too
+    const SparseMatrix waves = waves_in_two_units();
+    Numbers units(10 * chain.n());
+    for (i64 c = 0; c < 10; ++c) units[c * chain.n() + c * 300] = 1e100;
+    for (const auto& [a, b] : {std::pair{chain, units}, {waves, right_sides(waves)}}) {
         Caller c;
         c.iparm[VOK_PDS_PARAMETERS_GIVEN] = c.iparm[VOK_PDS_PIVOTING] = 1;
         c.iparm[VOK_PDS_MOST_STEPS] = 10;

@@ -36,15 +36,19 @@ SparseMatrix shuffled(SparseMatrix a)
 TEST(JudgedSolve, AFlowInCirclesKeepsItsDiagonal)
 {
     for (const bool single : {false, true})
-        for (const int type : {1, 11, 3, 13}) {
-            const SparseMatrix a = wind_matrix(type, 64);
-            SolverCaller solver(single);
-            solver.pass(a);
-            solver.pass(right_sides(a));
-            ASSERT_EQ(solver.call(13), 0);
-            EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
-            EXPECT_LT(residual(a, solver.x, solver.b), solver.tolerance()) << "type " << type;
-        }
+        for (const int type : {1, 11, 3, 13})
+            for (const bool in_units : {false, true}) {
+                SparseMatrix a = wind_matrix(type, 64);
+                for (i64 i = 0; in_units && i < a.n(); ++i)
+                    for (auto& [j, value] : a.rows[i])
+                        value *= std::exp2(i * 37 % 40 - 20) * std::exp2(j * 53 % 40 - 20);
+                SolverCaller solver(single);
+                solver.pass(a);
+                solver.pass(right_sides(a));
+                ASSERT_EQ(solver.call(13), 0) << "type " << type << (in_units ? " in units" : "");
+                EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+                EXPECT_LT(backward_error(a, solver.x, solver.b), solver.tolerance()) << "type " << type;
+            }
 }
 
 // Regular systems whose pivots would have to come from afar. `solved` says which must be solved nevertheless.
@@ -180,6 +184,33 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     plain.pass(right_sides(waves));
     EXPECT_EQ(plain.call(13), 0);
     EXPECT_LT(backward_error(waves, plain.x, plain.b), 1e-7);
+
+    // Without a scaling, the pivots beside a boundary by penalty look tiny, and all unknowns there become 0.
+    SparseMatrix penalty = shifted_laplacian(-2, 12, 12, -1);
+    for (i64 i = 0; i < 12; ++i) penalty.set(i, i, 1e30);
+    SolverCaller blocks;
+    blocks.iparm[VOK_PDS_BLOCKS] = 3;
+    blocks.pass(penalty);
+    blocks.pass(penalty.times(right_sides(penalty)));
+    EXPECT_EQ(blocks.call(13), VOK_PDS_SINGULAR);
+
+    // Unknowns that are in no equation become huge.
+    SparseMatrix hollow = shifted_laplacian(11, 12, 12, -1);
+    for (auto& row : hollow.rows) row.erase(row.begin(), row.lower_bound(12));
+    SolverCaller single(true);
+    single.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    single.iparm[VOK_PDS_MOST_STEPS] = 10;
+    single.pass(hollow);
+    single.pass(right_sides(hollow));
+    EXPECT_EQ(single.call(13), VOK_PDS_SINGULAR);
+}
+
+TEST(JudgedSolve, ASolutionThatOverflowsIsAnError)
+{
+    SolverCaller solver(true);
+    solver.pass(SparseMatrix{11, {{{0, 1e-30}}, {{1, 1}}}});
+    solver.pass(Numbers{1e30, 1});
+    EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
 }
 
 // A boundary condition by penalty.
@@ -198,6 +229,32 @@ TEST(JudgedSolve, MarkedRowsKeepTheScaling)
             EXPECT_EQ(caller->iparm[VOK_PDS_REPLACED_PIVOTS], 0);
         }
         for (i64 i = 11; i < a.n(); i += 12) EXPECT_LT(std::abs(solver.x[i] - whole.x[i]), 1e-14);
+    }
+}
+
+// S = A22 - A21 inv(A11) A12 has the units of the rows and columns of A22.
+TEST(JudgedSolve, MarkedRowsMayHaveUnitsOfTheirOwn)
+{
+    for (const int type : {1, 11, 3, 13}) {
+        SparseMatrix a = grid_matrix(type, 9, 8);
+        const auto unit_of_row = [](i64 i) { return std::ldexp(1.0, int(i * 37 % 200 - 100)); };
+        const auto unit_of_column = [](i64 j) { return std::ldexp(1.0, int(j * 53 % 200 - 100)); };
+        Numbers complements[2];
+        for (Numbers& complement : complements) {
+            SolverCaller solver;
+            for (i64 i = 0; i < a.n(); ++i) solver.perm.push_back(i % 9 == 8);
+            solver.iparm[VOK_PDS_SCHUR] = 1;
+            solver.pass(a);
+            solver.x = Numbers(8 * 8);
+            ASSERT_EQ(solver.call(12), 0);
+            EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0) << "type " << type;
+            complement = solver.x;
+            for (i64 i = 0; i < a.n(); ++i)
+                for (auto& [j, value] : a.rows[i]) value *= unit_of_row(i) * unit_of_column(j);
+        }
+        for (i64 i = 0; i < 8; ++i)
+            for (i64 j = 0; j < 8; ++j) complements[1][i * 8 + j] /= unit_of_row(9 * i + 8) * unit_of_column(9 * j + 8);
+        EXPECT_LT(largest_difference(complements[0], complements[1]), 1e-12) << "type " << type;
     }
 }
 

@@ -357,6 +357,16 @@ TEST(Branch, IsCutThroughVerticesOrEdges)
     EXPECT_EQ(branch(grid(5), 1).status, -1);
 }
 
+TEST(Branch, LongerThanAnyMemoryIsRefused)
+{
+    vok_pds_ordering_control control{100, 0, VOK_PDS_ORDERING_BY_VERTICES, 1, 0};
+    vok_pds_ordering_graph graph{};
+    graph.vertices = INT64_MAX;
+    i64 error = 0;
+    vok_pds_metis_mlevelnesteddissection_vavoviv(&control, &graph, nullptr, 1, 0, nullptr, 0, 1, 0, 0, 0, &error);
+    EXPECT_EQ(error, VOK_PDS_NO_MEMORY);
+}
+
 TEST(Branch, IsHalvedByWeight)
 {
     const Graph path = drawn(1000, 1, [](i32 v, i32) { return std::max(v - 1, 0); });

@@ -56,8 +56,19 @@ public:
         }
     }
 
+    // By the names for any value type with 32-bit indices, by those for one with 64-bit indices.
     static i32 convert(const Handle<I>* from, i32 operation, const Storage& to, Handle<I>** dest)
     {
+        if (std::is_same_v<I, i64>) switch (to.format) {
+                case sparse::coo:
+                    return api::convert_any_to_coo(as<T>, from, operation, dest);
+                case sparse::csr:
+                    return api::convert_any_to_csr(as<T>, from, operation, dest);
+                case sparse::csc:
+                    return api::convert_any_to_csc(as<T>, from, operation, dest);
+                default:
+                    return api::convert_any_to_bsr(as<T>, from, I(to.block), to.layout, operation, dest);
+            }
         switch (to.format) {
             case sparse::coo:
                 return api::convert_coo(from, operation, dest);
@@ -133,6 +144,23 @@ TYPED_TEST(SparseConvert, BlocksOfOneEntryMakeCsr)
         EXPECT_EQ(to->format, source.format == sparse::bsr ? sparse::bsr : sparse::csr) << source.name;
         EXPECT_EQ((dense<T>(to.get(), a.rows, a.cols)), a) << source.name;
     }
+}
+
+// Blocks of any order go into larger ones and out again.
+TYPED_TEST(SparseConvert, BlocksOfBlocks)
+{
+    using T = typename TestFixture::T;
+    using I = typename TestFixture::I;
+    for (const i64 order : {3, 4, 5})
+        for (const i32 layout : layouts) {
+            const Reference<T> a = sample<T>(2 * order, 4 * order);
+            const Storage small{"", sparse::bsr, order, layout}, large{"", sparse::bsr, 2 * order, layouts[0]};
+            const auto first = owned<I>([&](auto dest) { return this->from_dense(a, layouts[0], 0, small, dest); });
+            const auto merged = owned<I>([&](auto dest) { return this->convert(first.get(), 10, large, dest); });
+            const auto split = owned<I>([&](auto dest) { return this->convert(merged.get(), 10, small, dest); });
+            for (const auto* matrix : {merged.get(), split.get()})
+                EXPECT_EQ((dense<T>(matrix, a.rows, a.cols)), a) << "order " << order << ", layout " << layout;
+        }
 }
 
 // Rows stored in any order, with gaps between them that hold no valid index, unsorted, one place twice.

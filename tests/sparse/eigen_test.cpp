@@ -215,7 +215,8 @@ TEST(Eigenvalues, InvariantSpacesAndWholeSpectra)
         for (const char which : {'S', 'L'}) {
             const Spectrum threes = diagonal(std::vector(40, 3.0));
             for (const Spectrum& problem : {threes, with_identity(threes), diagonal(std::vector(40, 0.0))})
-                check(problem, {.which = which, .k0 = 4, .method = method});
+                for (const bool single : {false, true})
+                    check(problem, {.which = which, .k0 = 4, .method = method, .single = single});
             check(threes, {.which = which, .k0 = 4, .method = method, .side = 'L'});
             check(diagonal({-2}), {.which = which, .k0 = 1, .method = method});
             check(laplacian(3, 3), {.which = which, .k0 = 9, .method = method});
@@ -260,6 +261,46 @@ TEST(Eigenvalues, PencilWithUnknownsInTwoUnits)
         }
 }
 
+// A cantilever of beam elements, whose largest value is 1e9 times the smallest.
+Spectrum cantilever(i64 elements, double length)
+{
+    const double h = length / double(elements);
+    const double stiffness[4][4] = {{12, 6, -12, 6}, {6, 4, -6, 2}, {-12, -6, 12, -6}, {6, 2, -6, 4}};
+    const double mass[4][4] = {{156, 22, 54, -13}, {22, 4, 13, -3}, {54, 13, 156, -22}, {-13, -3, -22, 4}};
+    Spectrum beam{{2 * elements, 2 * elements, {}}, {2 * elements, 2 * elements, {}}, {}};
+    for (i64 first = -2; first < 2 * elements - 2; first += 2)  // the clamped end has no unknowns
+        for (i64 i = std::max<i64>(-first, 0); i < 4; ++i)
+            for (i64 j = std::max<i64>(-first, 0); j < 4; ++j) {
+                const double slopes = std::pow(h, i % 2 + j % 2);
+                beam.a.at[{first + i, first + j}] += stiffness[i][j] * slopes / (h * h * h);
+                beam.b.at[{first + i, first + j}] += mass[i][j] * slopes * h / 420;
+            }
+    for (const double value : {12.36236, 485.5188, 3806.55}) beam.values.push_back(value / std::pow(length, 4));
+    return beam;
+}
+
+// Its negative has them at the upper end.
+TEST(Eigenvalues, SmallValuesOfAStiffPencil)
+{
+    for (const double length : {1., 1e-4})
+        for (const char which : {'S', 'L'}) {
+            Spectrum beam = cantilever(40, length);
+            for (auto& [place, value] : beam.a.at) value *= which == 'S' ? 1 : -1;
+            for (const i64 method : methods)
+                for (const bool single : {false, true})
+                    for (const i64 vectors : {0, 1}) {
+                        const std::map<int, i64> pm{{VOK_EV_VECTORS, vectors}, {VOK_EV_DIGITS, 0}};
+                        const Result result =
+                            solve(beam, {.which = which, .k0 = 3, .method = method, .single = single, .pm = pm});
+                        ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+                        for (size_t i = 0; i < 3; ++i) {
+                            const double value = which == 'S' ? result.e[i] : -result.e[2 - i];
+                            EXPECT_NEAR(value / beam.values[i], 1, single ? 1e-3 : 1e-5);
+                        }
+                    }
+        }
+}
+
 // The random start hardly meets the outermost value, so the run that bounds the spectrum misses it.
 TEST(Eigenvalues, FeastFindsASingularValueBeyondItsBounds)
 {
@@ -281,15 +322,27 @@ i64 peak_of_memory()
     return usage.ru_maxrss >> 10;  // MB
 }
 
-// With the crowd in its interval, FEAST needs 2000 vectors and 300 MB.
+// With the crowd in its interval, FEAST needs thousands of vectors and 300 MB.
 TEST(Eigenvalues, FeastKeepsOutOfACrowd)
 {
-    std::vector<double> values;
-    for (double i = 1; i <= 2000; ++i) values.push_back(1 / (i * i));
-    const Spectrum problem = diagonal(values);
+    std::vector<double> squares, decades;
+    for (double i = 1; i <= 2000; ++i) squares.push_back(1 / (i * i));
+    for (double i = 0; i < 4000; ++i) decades.push_back(std::pow(10, -i / 333));
     const i64 before = peak_of_memory();
-    for (const char which : {'S', 'L'}) check(problem, {.which = which, .k0 = 2, .method = VOK_EV_FEAST});
+    for (const auto& values : {squares, decades})
+        for (const char which : {'S', 'L'}) check(diagonal(values), {.which = which, .k0 = 2, .method = VOK_EV_FEAST});
     EXPECT_LT(peak_of_memory() - before, 150);
+}
+
+// Two entries are a million times as large as the wanted values.
+TEST(Eigenvalues, FeastIsAccurateBesidePenalties)
+{
+    Spectrum chain{tridiagonal(57, -1, 2), tridiagonal(57, -1, 2 + 1. / 1024), {}};
+    for (const i64 end : {0, 56}) chain.a.at[{end, end}] += 1e6;
+    const Result expected = solve(chain, {.k0 = 6});
+    const Result result = solve(chain, {.k0 = 6, .method = VOK_EV_FEAST, .single = true, .pm = {{VOK_EV_DIGITS, 0}}});
+    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+    for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(result.e[i] / expected.e[i], 1, 1e-4);
 }
 
 TEST(Eigenvalues, SmallSingularValueKeepsItsVectorOnTheLongerSide)
@@ -298,10 +351,12 @@ TEST(Eigenvalues, SmallSingularValueKeepsItsVectorOnTheLongerSide)
     for (i64 i = 0; i < 49; ++i) values.push_back(0.51 + 0.01 * double(i));
     Spectrum problem = diagonal(values);
     problem.a.rows = 80;
-    const Result result = solve(problem, {.k0 = 2, .side = 'L', .single = true});
-    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
-    EXPECT_NEAR(std::abs(result.x[0]), 1, 1e-3);
-    EXPECT_NEAR(std::abs(result.x[81]), 1, 1e-3);
+    for (const bool single : {false, true}) {
+        const Result result = solve(problem, {.k0 = 2, .side = 'L', .single = single, .pm = {{VOK_EV_DIGITS, 4}}});
+        ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+        EXPECT_NEAR(std::abs(result.x[0]), 1, 1e-3);
+        EXPECT_NEAR(std::abs(result.x[81]), 1, 1e-3);
+    }
 }
 
 TEST(Eigenvalues, SingularValuesWhoseSquaresLeaveTheRange)

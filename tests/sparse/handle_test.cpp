@@ -285,6 +285,48 @@ TEST(SparseOwnership, CopiesLeaveTheCallersArrays)
     EXPECT_EQ(api::destroy(static_cast<Handle<i32>*>(nullptr)), VOK_SPARSE_SUCCESS);
 }
 
+// The arrays of a copy, as an export tells them, put into another handle of the same size.
+TYPED_TEST(SparseHandle, ArraysGoFromHandleToHandle)
+{
+    using T = TypeParam;
+    const Reference<T> a = sample<T>(6, 12);
+    i32 base, rows, cols, nnz, block, layout, *starts, *ends, *indices;
+    T *values, *const none = nullptr;
+    i32* const no_indices = nullptr;
+    const auto copy_of = [&](const auto& convert) {
+        const auto source = owned<i32>([&](auto dest) {
+            return api::dense2csr(as<T>, 6, 12, VOK_SPARSE_COLUMN_MAJOR, 6, a.values.data(), 1, general, dest);
+        });
+        const auto converted = owned<i32>([&](auto dest) { return convert(source.get(), dest); });
+        return owned<i32>([&](auto dest) { return api::copy(converted.get(), general, dest); });
+    };
+
+    const auto list = copy_of([](auto* from, auto dest) { return api::convert_coo(from, 10, dest); });
+    ASSERT_EQ(api::export_coo(as<T>, list.get(), &base, &rows, &cols, &nnz, &starts, &indices, &values), 0);
+    const auto other_list = owned<i32>(
+        [&](auto dest) { return api::create_coo(as<T>, dest, 0, rows, cols, nnz, no_indices, no_indices, none); });
+    ASSERT_EQ(api::set_coo_data_arrays(as<T>, other_list.get(), 0, 0, 0, base, starts, indices, values), 0);
+    EXPECT_EQ((test::dense<T>(other_list.get(), 6, 12)), a);
+
+    const auto by_columns = copy_of([](auto* from, auto dest) { return api::convert_csc(from, 10, dest); });
+    ASSERT_EQ(api::export_csc(as<T>, by_columns.get(), &base, &rows, &cols, &starts, &ends, &indices, &values), 0);
+    const auto other_columns = owned<i32>([&](auto dest) {
+        return api::create_csc(as<T>, dest, 0, rows, cols, no_indices, no_indices, no_indices, none);
+    });
+    ASSERT_EQ(api::set_csc_data_arrays(as<T>, other_columns.get(), 0, 0, 0, base, starts, ends, indices, values), 0);
+    EXPECT_EQ((test::dense<T>(other_columns.get(), 6, 12)), a);
+
+    const auto blocks = copy_of([](auto* from, auto dest) { return api::convert_bsr(from, 3, 102, 10, dest); });
+    ASSERT_EQ(
+        api::export_bsr(as<T>, blocks.get(), &base, &layout, &rows, &cols, &block, &starts, &ends, &indices, &values),
+        0);
+    const auto other_blocks = owned<i32>([&](auto dest) {
+        return api::create_bsr(as<T>, dest, 0, layout, rows, cols, block, no_indices, no_indices, no_indices, none);
+    });
+    ASSERT_EQ(api::set_bsr_data_arrays(as<T>, other_blocks.get(), 0, 0, 0, base, starts, ends, indices, values), 0);
+    EXPECT_EQ((test::dense<T>(other_blocks.get(), 6, 12)), a);
+}
+
 // Whatever a handle has derived is released with it, and a failure leaves it as it was.
 TYPED_TEST(SparseHandle, SurvivesMissingMemory)
 {
@@ -334,6 +376,8 @@ TEST(SparseProperties, FlagsAndArrays)
     ASSERT_EQ(set(1, indices.data()), VOK_SPARSE_SUCCESS);
     EXPECT_EQ(record.nnz, 7);
     ASSERT_EQ(api::get_sorted_property(csr.get(), &sorted), VOK_SPARSE_SUCCESS);
+    EXPECT_EQ(std::exchange(sorted, 0), 7);
+    ASSERT_EQ(api::do_get_sorted_property(as<double>, csr.get(), &sorted), VOK_SPARSE_SUCCESS);
     EXPECT_EQ(sorted, 7);
     EXPECT_EQ(api::order(csr.get()), VOK_SPARSE_SUCCESS) << "said to be sorted";
 
@@ -345,6 +389,10 @@ TEST(SparseProperties, FlagsAndArrays)
     EXPECT_EQ(api::transposeMatrix(coo.get(), VOK_SPARSE_TRANSPOSE), VOK_SPARSE_NOT_SUPPORTED);
     ASSERT_EQ(api::set_is_sycl_cpu(coo.get(), 1), VOK_SPARSE_SUCCESS);
     EXPECT_EQ(coo->coo_matrix->is_sycl_cpu, 1);
+    ASSERT_EQ(api::do_set_is_sycl_cpu(as<double>, coo.get(), 0), VOK_SPARSE_SUCCESS);
+    EXPECT_EQ(coo->coo_matrix->is_sycl_cpu, 0);
+    ASSERT_EQ(api::do_set_inplace_copy(as<double>, coo.get(), 0), VOK_SPARSE_SUCCESS);
+    EXPECT_EQ(coo->coo_matrix->inplace_copy, 0);
     coo->value_type = 4;
     EXPECT_EQ(api::set_inplace_copy(coo.get(), 0), VOK_SPARSE_INTERNAL_ERROR);
     EXPECT_EQ(api::order(coo.get()), VOK_SPARSE_INTERNAL_ERROR);

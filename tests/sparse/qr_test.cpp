@@ -320,6 +320,21 @@ TEST(SparseQrScales, ColumnsOfAnySizeStayAlive)
     }
 }
 
+// The unit that a matrix is in doesn't change which columns depend on others.
+TYPED_TEST(SparseQr, DependentColumnsAreFoundInTinyMatrices)
+{
+    using T = TypeParam::Value;
+    Matrix a = with_multiples(scattered(60, 30, 3), 10);
+    for (Row& row : a.rows)
+        for (auto& [j, value] : row) value *= std::is_same_v<T, float> ? 1e-25 : 1e-200;
+    Problem<TypeParam> p(a);
+    TypeParam::hint(p.handle, 1);
+    for (T& b : p.b) b *= T(1e-10);
+    ASSERT_EQ(p.all_steps(), 0);
+    p.expect_least_squares();
+    EXPECT_EQ(std::ranges::count(p.x, 0), 3);
+}
+
 TEST(SparseQrSteps, NewValuesAndHintsUseTheOldAnalysis)
 {
     Problem<D> p(gradient(10, 0.5));

@@ -33,6 +33,7 @@ void expect_matrix(const Product<T, I>& c, const Storage& how, const Reference<T
 // A B with a workspace of its own.
 template <class T, class I> struct TwoStages {
     const Stored<T, I>&a, &b;
+    const bool in_blocks = a.storage.format == sparse::bsr;
     I base, rows = a.get()->rows, cols = b.get()->cols, threads = 0;
     I* work = nullptr;
     Product<T, I> c;
@@ -40,9 +41,12 @@ template <class T, class I> struct TwoStages {
     TwoStages(const Stored<T, I>& left, const Stored<T, I>& right, I c_base, I wanted) : a(left), b(right), base(c_base)
     {
         i64 length = 0;
-        api::bsr__g_n_spmm_set_workspace_len(wanted, cols, I(0), &length, &threads);
+        in_blocks ? api::bsr__g_n_spmm_set_workspace_len(wanted, cols, I(0), &length, &threads)
+                  : api::csr__g_n_spmm_set_workspace_len(wanted, cols, I(0), &length, &threads);
         EXPECT_EQ(length, (cols + 1) * i64(threads));
-        EXPECT_EQ(api::csr__g_n_spmm_allocate_workspace(length, &work), VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(in_blocks ? api::bsr__g_n_spmm_allocate_workspace(length, &work)
+                            : api::csr__g_n_spmm_allocate_workspace(length, &work),
+                  VOK_SPARSE_SUCCESS);
         std::fill_n(work, length, I(1));
         c.starts.resize(size_t(rows) + 1, -1);
         EXPECT_EQ(api::bsr__g_n_spmm_compute_nnz(as<T>, rows, cols, ARRAYS(a), ARRAYS(b), base, c.starts.data(),
@@ -53,7 +57,7 @@ template <class T, class I> struct TwoStages {
     }
     ~TwoStages()
     {
-        api::bsr__g_n_spmm_deallocate_workspace(&work);
+        in_blocks ? api::bsr__g_n_spmm_deallocate_workspace(&work) : api::csr__g_n_spmm_deallocate_workspace(&work);
         EXPECT_EQ(work, nullptr);
     }
 
@@ -61,7 +65,7 @@ template <class T, class I> struct TwoStages {
     {
         T* const values = request >= whole_pattern ? nullptr : c.values.data();
         EXPECT_EQ(
-            a.storage.format == sparse::csr
+            !in_blocks
                 ? api::csr__g_n_spmm_finalize(as<T>, rows, cols, ARRAYS(a), ARRAYS(b), base, values, c.columns.data(),
                                               c.starts.data(), values_only, threads, work, request)
                 : api::bsr__g_n_spmm_finalize(as<T>, rows, cols, ARRAYS(a), ARRAYS(b), base, values, c.columns.data(),

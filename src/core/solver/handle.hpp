@@ -25,6 +25,16 @@ inline bool has_solution(i32 status_of_solve)
     return status_of_solve == status::ok || status_of_solve == status::singular;
 }
 
+// What a call returns, or the status that tells what it threw.
+template <class Call> i32 status_of(const Call& call)
+try {
+    return call();
+} catch (const NoMemory&) {
+    return status::no_memory;
+} catch (const StoreError&) {
+    return status::disk_failed;
+}
+
 // The bytes that the steps on a handle hold, and the most that they have held.
 struct MemoryAccount {
     i64 current = 0;

@@ -128,10 +128,8 @@ template <class I> struct DiagData : CoreAllocated {
     I zero_diag_count = 0;
     I singular_block_count = 0;
     uint32_t cache_bits = 0;
-    I blocks_owned = 1;
     RowPositions<I>* row_positions = new RowPositions<I>;
     DiagValues* inverse_block = new DiagValues;
-    DiagValues* inverse_block_2 = nullptr;  // unused
 
     bool complete() const { return row_positions && inverse_block; }
     ~DiagData()
@@ -143,11 +141,9 @@ template <class I> struct DiagData : CoreAllocated {
 
 // What the optimisation stages keep for a record.
 template <class I> struct OptData : CoreAllocated {
-    void* unused[2] = {};
     StageData* tri_analysis = nullptr;
     StageData* lu_bsr = nullptr;
     StageData* lu_csr = nullptr;
-    I* parts[3] = {};  // unused: the rows are divided anew in each call
     StageData* dia_data = nullptr;
     StageData* esb_data = nullptr;
     StageData* sym_unit = nullptr;
@@ -229,7 +225,6 @@ template <class I> struct CooRecord : CoreAllocated {
     I* row_indx = nullptr;
     I* col_indx = nullptr;
     void* values = nullptr;
-    void* reserved = nullptr;
 
     CooRecord() = default;
     CooRecord(const CooRecord&) = delete;

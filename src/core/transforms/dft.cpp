@@ -2,7 +2,6 @@
 #include <vok/core_dft.h>
 
 #include <new>
-#include <stdexcept>
 
 #include "core/transforms/axes.hpp"
 #include "core/transforms/copies.hpp"
@@ -167,9 +166,7 @@ template <class Work> i32 status_of(const Work& work)
 try {
     work();
     return 0;
-} catch (const std::bad_alloc&) {
-    return VOK_DFT_NO_MEMORY;
-} catch (const std::length_error&) {
+} catch (const NoMemory&) {
     return VOK_DFT_NO_MEMORY;
 }
 

@@ -52,7 +52,7 @@ public:
     {
         try {
             (taken_ ? engine.kept : own_).resize(size);
-        } catch (const std::bad_alloc&) {
+        } catch (const NoMemory&) {
             give_back();
             throw;
         }

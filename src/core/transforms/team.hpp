@@ -36,7 +36,7 @@ struct Team {
             try {
                 own.body(share.first, share.first + share.size);
                 return 0;
-            } catch (const std::bad_alloc&) {
+            } catch (const NoMemory&) {
                 return VOK_DFT_NO_MEMORY;
             }
         };

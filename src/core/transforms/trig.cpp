@@ -113,7 +113,7 @@ try {
     for (i64 line = 0; line < count; line += lanes)
         trig.run(forward, f.from(line), std::min(lanes, count - line), workspace.data());
     return 0;
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     return 1;
 }
 

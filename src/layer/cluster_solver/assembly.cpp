@@ -212,8 +212,8 @@ AssembledMatrix<T, I> assemble_matrix(const Communicator& ranks, i64 n, i64 bloc
     return Assembly<T, I>(ranks, n, block, own).run();
 }
 
-#define VOK_COMPILE(T, I) \
+#define VOK_INSTANCE(T, I) \
     template AssembledMatrix<T, I> assemble_matrix(const Communicator&, i64, i64, const SomeRows<T, I>&);
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::cluster

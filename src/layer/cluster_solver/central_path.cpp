@@ -70,7 +70,7 @@ template <class T, class I> void CentralPath<T, I>::run(const Request<I>& reques
         last = this->ranks.broadcast_value(Command{.status = solver::enter<I>(call, this)});
         for (const i64 place : results_in_iparm) request.call.iparm[place] = iparm[place];
     } else {
-        // Of a step that fails, the root has heard.
+        // If a step fails here, the root has heard of it within the step.
         while ((last = this->ranks.broadcast_value(last)).step != Step::end) status_of_failures([&] { follow(last); });
     }
     if (last.status != 0) throw Failure{last.status, 0, false};
@@ -135,7 +135,7 @@ i32 CentralPath<T, I>::solve(const Solver<T, I>& solver, const solver::Plan& pla
     });
 }
 
-#define VOK_COMPILE(T, I) template class CentralPath<T, I>;
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+#define VOK_INSTANCE(T, I) template class CentralPath<T, I>;
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::cluster

@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <numeric>
-#include <stdexcept>
 
 #include "core/solver/handle.hpp"
 
@@ -27,16 +26,12 @@ template <class Move> void in_pieces(const void* data, i64 bytes, const Move& mo
 
 i32 status_of_failures(FunctionRef<void()> work)
 try {
-    work();
-    return status::ok;
+    return solver::status_of([&] {
+        work();
+        return status::ok;
+    });
 } catch (const Failure& failure) {
     return failure.status;
-} catch (const std::bad_alloc&) {
-    return status::no_memory;
-} catch (const std::length_error&) {
-    return status::no_memory;
-} catch (const solver::StoreError&) {
-    return status::disk_failed;
 }
 
 Communicator Communicator::of_word(i64 word, bool owned)

@@ -23,7 +23,7 @@ struct Failure {
     bool own;          // and whether this one did
 };
 
-// The status of a call that may throw bad_alloc, the store's error or a Failure.
+// What solver::status_of gives, also for a Failure.
 i32 status_of_failures(FunctionRef<void()> call);
 
 class Communicator {

@@ -26,7 +26,8 @@ public:
 private:
     i64 place(i64 level, i64 node) const { return (tree_.leaves >> level) - 1 + node; }
 
-    // The multiplications of a source of this width for `columns` columns, of which the first has `rows` rows.
+    // The multiplications that update `columns` columns with a supernode of this width. The first column has `rows`
+    // rows, and each has one less than the one before.
     static double work_of(i64 width, i64 columns, i64 rows)
     {
         return double(width) * double(columns) * (double(rows) - double(columns - 1) / 2);
@@ -58,7 +59,8 @@ private:
         assign(level - 1, 2 * node + 1, group.size() > 1 ? Range{middle, group.end} : group);
     }
 
-    // Each child gets a rank; the others go where the work for each rank is most, but rather not to share a leaf.
+    // Of the ranks of two siblings, those for the left one. Each gets a rank, and the others go one by one to the side
+    // with more work for each of its ranks. But as long as there are leaves for all, no two ranks share one.
     i64 ranks_for_left(i64 level, i64 left, i64 ranks) const
     {
         const double work[] = {subtree_work_[place(level, left)], subtree_work_[place(level, left + 1)]};
@@ -68,7 +70,8 @@ private:
         return ranks <= 2 * leaves ? std::clamp(given[0], ranks - leaves, leaves) : given[0];
     }
 
-    // The owner of a supernode computes what it gets from its own node, and what it gives to the nodes above.
+    // What the owner of each supernode has to compute: the updates that it gets from its own node, and those that it
+    // gives to the nodes above.
     Array<double> work_in(Range node) const
     {
         Array<double> work(node.size(), 0.0);

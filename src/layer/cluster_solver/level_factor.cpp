@@ -37,7 +37,8 @@ public:
     }
 
 private:
-    // What this rank owes to the other members, for a batch of a shared node. Panels that it doesn't reach are empty.
+    // This rank's updates for supernodes that others own, summed until they are sent: those of one batch of a shared
+    // node. A supernode that gets none has an empty panel.
     struct Owed {
         Range batch;
         Array<i64> start;
@@ -75,8 +76,9 @@ private:
         return batch;
     }
 
-    // Where whole nodes are summed at once, a rank computes all that a level contributes as soon as it is factored.
-    // The planner has balanced that; what goes to one node differs much between its members.
+    // Whether a rank computes the updates for all nodes above as soon as it has factored a level, instead of those for
+    // one node when its turn comes. The planner balances the work of a level, not what of it goes to a single node, so
+    // ranks wait less for each other. But the sums of whole nodes must fit in memory.
     bool works_ahead() const { return job_.batch_values == INT64_MAX && !pass_.second; }
 
     bool is_own_below(const Level& level, i64 k) const
@@ -133,7 +135,7 @@ private:
         return panel;
     }
 
-    // Subtracts from the target s what its sources contribute, as far as they are wanted and this rank's.
+    // Subtracts from s, at which the step is aimed, the updates of those own supernodes k for which wanted(k) holds.
     template <class Wanted> void subtract_own_sources(i64 s, const Wanted& wanted)
     {
         for (i64 slot = job_.links.start[s], end = job_.links.end(s); slot < end; ++slot) {
@@ -235,7 +237,7 @@ private:
         for (i64 i = 0; i < count; ++i) sums[i] += values[i];
     }
 
-    // The end of the list of s from its first node in these supernodes on; empty if it has none there.
+    // The nodes below s from the first one in `targets` on; empty if none lies there.
     std::span<const I> list_from(i64 s, Range targets) const
     {
         if (targets.empty()) return {};
@@ -298,7 +300,8 @@ private:
         }
     }
 
-    // Out of core, all targets of a batch are updated with one batch of earlier sources after the other.
+    // With the factor on disk: a whole batch of targets is updated with one batch of earlier sources after the other,
+    // so that sources are read once for all of them.
     void start_batch(Range targets)
     {
         for_sources_before(factor_.panels.batch_of(targets.first).first, [&](Range sources, bool first_time) {
@@ -366,7 +369,7 @@ Outcome factor_levels(const Communicator& ranks, const LevelJob<T, I>& job, solv
     return LevelFactorization<T, I>(ranks, job, pass).run();
 }
 
-#define VOK_COMPILE(T, I) template Outcome factor_levels(const Communicator&, const LevelJob<T, I>&, solver::Pass);
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+#define VOK_INSTANCE(T, I) template Outcome factor_levels(const Communicator&, const LevelJob<T, I>&, solver::Pass);
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::cluster

@@ -17,7 +17,7 @@ template <class T, class I> struct LevelJob {
     // panels hold them already. It is called once for each, before anything else, and not in a second pass.
     FunctionRef<void(i64 s, const solver::SupernodeStep<T, I>& step)> load;
 
-    // Updates are summed for as many supernodes at a time as have so many values, and at least for one.
+    // A rank holds the sums of updates for supernodes with so many values at a time, or for one larger supernode.
     i64 batch_values = INT64_MAX;
     bool prints_progress = false;
     solver::PivotCounts* own_counts = nullptr;  // if set, receives those of this rank alone

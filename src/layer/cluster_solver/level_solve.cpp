@@ -135,7 +135,8 @@ private:
         });
     }
 
-    // What later members owe to earlier ones is complete before the pipeline starts. Leaves owe nothing yet.
+    // Before the pipeline starts, earlier members get what later ones have gathered for their rows at lower levels. At
+    // the lowest, nobody has gathered anything yet.
     void sum_at_owners(const Level& level)
     {
         if (level.number == 0) return;
@@ -267,9 +268,9 @@ void solve_levels(const Communicator& ranks, const Distribution& distribution, c
     if (ranks.is_root()) solver::scatter(same_rows, {0, order}, lanes, x);
 }
 
-#define VOK_COMPILE(T, I)                                                                          \
+#define VOK_INSTANCE(T, I)                                                                         \
     template void solve_levels(const Communicator&, const Distribution&, const LocalFactor<T, I>&, \
                                const solver::Plan&, Vectors<T>, I*);
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::cluster

@@ -14,7 +14,8 @@ using solver::Structure;
 // are waiting. A store that fails hands out panels of any content, and its owner asks it afterwards.
 template <class T, class I> class OwnPanels {
 public:
-    // Each of the two panels is good until the next call of the same function, or of to_change in another batch.
+    // A panel from either function can be used until the next call of the same function, or of to_change in another
+    // batch.
     virtual Panel<T, I> to_read(i64 s) = 0;
     virtual Panel<T, I> to_change(i64 s) = 0;
     // Of all rows; they are always in memory.
@@ -23,7 +24,7 @@ public:
     virtual void put_back(i64) {}
     // The supernodes that are in memory together with s. Going to another batch is what costs.
     virtual Range batch_of(i64) const { return {0, INT64_MAX}; }
-    // Whether all panels are good for ever.
+    // Whether all panels can be used for as long as this object lasts.
     virtual bool in_memory() const { return false; }
 
 protected:

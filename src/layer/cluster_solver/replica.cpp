@@ -50,7 +50,7 @@ private:
 
 }  // namespace
 
-// Only a new structure of the same sizes would go unnoticed.
+// Tells a new structure by its sizes; one with the same sizes would go unnoticed.
 template <class T, class I> bool Replica<T, I>::has_copy_of(const WholeProblem<T, I>& whole) const
 {
     const Structure<I>& theirs = whole.job.factor.structure;
@@ -217,7 +217,7 @@ void Replica<T, I>::solve(const Communicator& ranks, i64 slot, const solver::Pla
     solve_levels<T, I>(ranks, distribution, {kind, structure, levels, panels}, plan, x);
 }
 
-#define VOK_COMPILE(T, I) template class Replica<T, I>;
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+#define VOK_INSTANCE(T, I) template class Replica<T, I>;
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::cluster

@@ -14,6 +14,7 @@
 #include <atomic>
 #include <new>
 
+#include "common/array.hpp"
 #include "common/buffer.hpp"
 #include "common/letters.hpp"
 #include "common/scalar.hpp"
@@ -232,7 +233,7 @@ void sbrdbn(char uplo, i64 n, i64 kd, T* ab, i64 ldab, Real<T>* d, Real<T>* e, T
     try {
         done = kd <= widest_rotated_band ? reduce_by_rotations(uplo, n, kd, ab, ldab, d, e)
                                          : reduce_by_reflectors(uplo, n, kd, ab, ldab, d, e, threads);
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         // No memory for the tasks.
     }
     if (!done) *info = -100;

@@ -96,7 +96,7 @@ private:
         return report(factor_phase(*solver, iparm[VOK_PDS_SCHUR] != 0 ? static_cast<T*>(call.x) : nullptr));
     }
 
-    // A solve that follows goes with it; only its refinement is left.
+    // If the call also solves, that is done along with the factorization, and solution() only has to refine.
     i32 changed_factorization()
     {
         FusedCall<T, I> fused{.number = *call.mnum, .changed = {call.perm}};
@@ -116,7 +116,8 @@ private:
         return report(factor_and_solve(*solver, fused).status);
     }
 
-    // A factorization that took its arguments fails as a bad argument only where a pivot overflows.
+    // The arguments have been checked by now: what the factorization still calls a bad argument is a pivot that
+    // overflows.
     i32 report(i32 error)
     {
         const FactorSlot<T, I>* const slot =
@@ -204,9 +205,7 @@ try {
 
     const auto run = [&]<class T>(T) { return Run<T, I>{call, phases, iparm, analysed}.go(partners); };
     return with_value_type(*call.mtype, iparm[VOK_PDS_SINGLE_PRECISION] == 1, run);
-} catch (const std::bad_alloc&) {
-    return status::no_memory;
-} catch (const std::length_error&) {
+} catch (const NoMemory&) {
     return status::no_memory;
 }
 

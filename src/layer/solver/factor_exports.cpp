@@ -21,7 +21,7 @@ void run_and_report(const Factorization<T, I>& job, I* done, I* replaced, I* pos
     Outcome outcome;
     try {
         outcome = run();
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         outcome.ending = Outcome::no_memory;
     }
     *replaced = I(outcome.counts.replaced);

@@ -51,7 +51,7 @@ try {
     }
     if (words[VOK_PDS_ORDERING_DEBUG] & VOK_PDS_ORDERING_TIMED)
         std::printf("Nested dissection: %.3f s\n", vok_serv_dsecnd() - start);
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     *error = status::no_memory;
 }
 
@@ -75,7 +75,7 @@ try {
     dissect_branch(Adjacency<I, I>{graph->vertices, graph->adj_start, graph->adj_list, graph->weights}, options,
                    {end, leaf, leaves, node}, position.data(), tree);
     for (I v = 0; v < graph->vertices; ++v) order[graph->labels ? graph->labels[v] : v] = position[v];
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     *error = status::no_memory;
 }
 

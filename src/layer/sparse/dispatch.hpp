@@ -3,6 +3,7 @@
 
 #include <new>
 
+#include "common/array.hpp"
 #include "core/sparse/handle.hpp"
 
 namespace vok::sparse {
@@ -28,7 +29,7 @@ template <class Body> i32 without_exceptions(const Body& body) noexcept
 {
     try {
         return body();
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         return VOK_SPARSE_NO_MEMORY;
     } catch (...) {
         return VOK_SPARSE_INTERNAL_ERROR;

@@ -3,6 +3,7 @@
 
 #include <limits>
 
+#include "common/array.hpp"
 #include "common/function_ref.hpp"
 #include "common/letters.hpp"
 #include "core/sparse/arithmetic/row_product.hpp"
@@ -129,7 +130,7 @@ void csrmultcsr(char trans, i64 request, i64 sort, i64 m, i64 n, i64 k, T* a, I*
     try {
         if (as_stored || turned)
             *info = write_product(request, operand(left), operand(right), rows, k, c, jc, ic, nzmax);
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         // Nothing has been written.
     }
 }

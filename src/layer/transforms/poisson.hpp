@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <new>
 
+#include "common/array.hpp"
 #include "common/buffer.hpp"
 #include "common/split.hpp"
 #include "layer/parallel/runner.hpp"
@@ -102,7 +103,7 @@ template <class Body> void run_pass(vok_pdepl_thread_params& grid, i64 items, co
         const Slice share = slice_even(items, chunks, chunk);
         try {
             if (share.size > 0 && !body(share.first, share.first + share.size - 1)) ++failed;
-        } catch (const std::bad_alloc&) {
+        } catch (const NoMemory&) {
             ++failed;
         }
     };

@@ -71,8 +71,10 @@ constexpr double highest_cost_of_a_pivot = 7;
 
 constexpr double highest_cost_of_a_sound_diagonal = 2;
 
-// Whether the diagonal can stay where it is. A matching would only trade it for somewhat larger entries: where a flow
-// runs in circles, it would shift whole circles, and leave a matrix that can't be factored without pivots from afar.
+// What a matching may gain over a sound diagonal: in one row, and in the mean of a cycle.
+constexpr double highest_gain_of_a_row = 5, highest_gain_of_a_cycle = 3;
+
+// Whether the diagonal can stay where it is, at a glance; gains_little() looks closer.
 template <class I> bool has_sound_diagonal(const Costs<I>& a, const Exponents& e)
 {
     for (i64 i = 0; i < a.pattern.n; ++i) {
@@ -123,6 +125,18 @@ template <class I> Array<double> least_squares_columns(const Costs<I>& a)
     return x;
 }
 
+// The highest exponents for the rows that the given ones of the columns allow, and then the highest for the columns.
+template <class I> Exponents highest_exponents(const Costs<I>& a, const Array<double>& columns)
+{
+    const i64 n = a.pattern.n;
+    Exponents e{Array<double>(n, INFINITY), Array<double>(n, INFINITY)};
+    for (i64 i = 0; i < n; ++i) {
+        a.for_row(i, [&](I j, double cost) { e.row[i] = std::min(e.row[i], cost - columns[j]); });
+        a.for_row(i, [&](I j, double cost) { e.column[j] = std::min(e.column[j], cost - e.row[i]); });
+    }
+    return e;
+}
+
 // The matching of rows to columns with the largest product, by shortest augmenting paths. The dual variables are the
 // exponents: no entry costs less than those of its row and column together, and matched ones cost just that. Where
 // there is no full matching, as many rows as possible are matched and the exponents mean nothing.
@@ -135,9 +149,9 @@ public:
     {
         // Many exponents fit a matching, and the search stops at the first: if it has far to go, they make the scaled
         // matrix as ill-conditioned as they can. So it starts from the matrix as it is only if that is nearly as good.
-        start_from(highest_exponents(Array<double>(n, 0.0)));
+        start_from(highest_exponents(a, Array<double>(n, 0.0)));
         if (first_unmatched_row() >= 0) {
-            Exponents evened = highest_exponents(least_squares_columns(a));
+            Exponents evened = highest_exponents(a, least_squares_columns(a));
             if (sum_of(evened) > sum_of(exponents) + least_gain_of_a_row * double(n)) start_from(std::move(evened));
         }
         for (i64 i = 0; i < n; ++i)
@@ -158,17 +172,6 @@ private:
     double slack(i64 i, i64 j, double cost) const
     {
         return std::max(cost - exponents.row[i] - exponents.column[j], 0.0);
-    }
-
-    // The highest for the rows that the given ones of the columns allow, and then the highest for the columns.
-    Exponents highest_exponents(const Array<double>& given) const
-    {
-        Exponents e{Array<double>(n, INFINITY), Array<double>(n, INFINITY)};
-        for (i64 i = 0; i < n; ++i) {
-            a.for_row(i, [&](I j, double cost) { e.row[i] = std::min(e.row[i], cost - given[j]); });
-            a.for_row(i, [&](I j, double cost) { e.column[j] = std::min(e.column[j], cost - e.row[i]); });
-        }
-        return e;
     }
 
     // A lower bound of the matching's cost; the search raises it until they meet.
@@ -271,6 +274,28 @@ private:
     Array<Candidate> heap, passed;
     i64 pushes = 0;
 };
+
+// Whether a full matching only trades the diagonal for somewhat larger entries. Where a flow runs in circles, it would
+// shift whole circles, and leave a matrix that can't be factored without pivots from afar. What a cycle of the matching
+// gains is the same in whatever units rows and columns come.
+template <class I> bool gains_little(const Costs<I>& a, const Matching<I>& matching)
+{
+    Array<char> seen(a.pattern.n, 0);
+    for (i64 first = 0; first < a.pattern.n; ++first) {
+        double gain = 0, length = 0;
+        for (I i = I(first); !seen[i]; i = matching.column_of[i]) {
+            const i64 p = a.pattern.find(i, i);
+            const double cost =
+                (p < 0 ? INFINITY : a.cost[p]) - matching.exponents.row[i] - matching.exponents.column[i];
+            if (cost > highest_gain_of_a_row) return false;
+            gain += cost;
+            ++length;
+            seen[i] = 1;
+        }
+        if (gain > highest_gain_of_a_cycle * length) return false;
+    }
+    return true;
+}
 
 // Rows of a symmetric matrix that are to be eliminated together, each next to one that it has an entry with.
 template <class I> struct PivotGroups {

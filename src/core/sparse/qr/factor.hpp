@@ -11,8 +11,9 @@ namespace vok::sparse::qr {
 // reflector and uses up no row; its row of R has a diagonal only, and its unknown is 0.
 constexpr i64 dead = -1;
 
-// Next to nothing is less than the least norm, or than so many roundings of the column's norm in A. A column that
-// depends on the k below it in the tree keeps about sqrt(k) roundings, so the limit grows with that root.
+// Next to nothing is less than the least norm (times the largest one, in a matrix of small numbers), or than so many
+// roundings of the column's norm in A. A column that depends on the k below it in the tree keeps about sqrt(k)
+// roundings, so the limit grows with that root.
 constexpr double least_norm = 1e-16, least_roundings = 100, roundings_growth = 10;
 
 // The pools, which serve any number of factorizations.
@@ -96,6 +97,11 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
                 ++column.entries;
             }
 
+    long double most_squares = 0;
+    for (const Column& column : columns) most_squares = std::max(most_squares, column.squares);
+    const long double shortest = least_norm * std::min(1.0L, std::sqrt(most_squares));
+    const T least = std::max(T(shortest), std::numeric_limits<T>::min());
+
     Tolerances<T> tolerances{Array<T>(tree.numbers())};
     Array<i64> below(tree.size(), 0);
     T largest = 0;
@@ -104,7 +110,7 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
         for (i64 j = front.first; j < front.first + front.pivots; ++j) {
             const long double norm = std::sqrt(columns[j].squares);
             const double roundings = std::max(least_roundings, roundings_growth * std::sqrt(double(below[f]++)));
-            tolerances.least[j] = std::max(T(least_norm), T(roundings * std::numeric_limits<T>::epsilon() * norm));
+            tolerances.least[j] = std::max(least, T(roundings * std::numeric_limits<T>::epsilon() * norm));
             if (columns[j].entries > 1) largest = std::max(largest, T(norm));
         }
         if (front.parent >= 0) below[front.parent] += below[f];

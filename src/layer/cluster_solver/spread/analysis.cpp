@@ -191,8 +191,9 @@ template <class I> void SpreadHandle<I>::hold_rows()
                 [&](I v, I u, i64 p) { block_values_start[p + 1] = block_values_start[p] + size(v) * size(u); });
 }
 
-// Of a symmetric matrix, a column of the factor is the mirror image of a row. Else a row gives to the columns of L up
-// to the end of its supernode, and the rest is its row of U.
+// Finds the place of each entry of A in the factor, which has L by columns and U by rows. Of a symmetric matrix there
+// is only L, and the upper triangle's row i goes to its column i. Else a row's entries go to L up to the last column of
+// the row's supernode, and the others to U.
 template <class I> void SpreadHandle<I>::map_entries()
 {
     const Structure<I> structure = whole.symbolic.structure();
@@ -201,7 +202,8 @@ template <class I> void SpreadHandle<I>::map_entries()
     const bool fits = neighbours.entries() + whole.n < std::numeric_limits<I>::max();
     this->ranks.require(fits ? status::ok : status::no_memory);
 
-    // Calls visit(in U, node of the column, node in its list, source). The graph stands in for other ranks' rows.
+    // Calls visit(in U, column, node in the column's list, source) for each entry; for U, the column is a row. Entries
+    // of rows that this rank doesn't hold come from the graph.
     const auto for_records = [&](const auto& visit) {
         for (i64 i = 0; i < whole.n; ++i) {
             const auto record = [&](I u, i64 source) {
@@ -218,7 +220,8 @@ template <class I> void SpreadHandle<I>::map_entries()
             for (const I u : neighbours.row(v)) record(u, 0);
         }
     };
-    // Records are counted two places on, so that start[column + 1] is then the next free one of a column, from 1.
+    // The records of a column are counted in start[column + 2]. Once these counts are summed, start[column + 1] is the
+    // column's first place; it moves on as the column is filled, and ends where the next column starts.
     const Team team = this->team();
     l_entry_start = team.obtain<I>(whole.n + 2, 0);
     u_entry_start = team.obtain<I>(whole.n + 2, 0);

@@ -60,10 +60,10 @@ template <class I> struct Split {
     bool has_two_sides() const { return of(left).size > 0 && of(right).size > 0; }
 };
 
-// What a graph that is being dissected is part of.
+// Where a graph that is being dissected belongs in the whole one.
 template <class I> struct Part {
     Array<I> runs;  // that its vertices stand for
-    i64 first = 0;  // of its positions
+    i64 first = 0;  // the first of its positions in the new order
     i64 depth = 0, node = 0;
 
     Part side_of(const Split<I>& split, Side side) const

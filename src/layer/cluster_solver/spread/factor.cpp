@@ -99,7 +99,8 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
     schur = static_cast<T*>(call.x);
     i32 error = status_of_failures([&] { factor_slot(); });
     schur = nullptr;
-    // For the step, a pivot that overflows is a bad argument.
+    // The arguments have been checked by now: what the factorization still calls a bad argument is a pivot that
+    // overflows.
     if (error == status::bad_argument && failing_row > 0) error = status::singular;
     if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = failing_row;
     this->ranks.require(error);
@@ -282,9 +283,9 @@ template <class T, class I> void SpreadPath<T, I>::gather_schur(const LocalFacto
 
 template <class T, class I> std::unique_ptr<Path<I>> make_spread_path() { return std::make_unique<SpreadPath<T, I>>(); }
 
-#define VOK_COMPILE(T, I)            \
+#define VOK_INSTANCE(T, I)           \
     template class SpreadPath<T, I>; \
     template std::unique_ptr<Path<I>> make_spread_path<T, I>();
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::cluster

@@ -98,13 +98,13 @@ template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& g
     return whole;
 }
 
-#define VOK_COMPILE(I)                                                                                \
+#define VOK_INSTANCE(I)                                                                               \
     template SpreadGraph<I> graph_of_rows(const Team&, const Shares&, const Rows<I>&);                \
     template Runs<I> agree_on_runs(const Team&, Tracked<I>);                                          \
     template Runs<I> find_blocks(const Team&, const SpreadGraph<I>&, double, Marks);                  \
     template SpreadGraph<I> graph_of_runs(const Team&, const SpreadGraph<I>&, const Runs<I>&, Marks); \
     template Rows<I> whole_graph(const Team&, const SpreadGraph<I>&, Receivers);
-VOK_COMPILE(i32)
-VOK_COMPILE(i64)
+VOK_INSTANCE(i32)
+VOK_INSTANCE(i64)
 
 }  // namespace vok::cluster

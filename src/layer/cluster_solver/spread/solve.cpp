@@ -324,12 +324,12 @@ template <class T, class I> void SpreadPath<T, I>::refine()
     iparm[VOK_PDS_STEPS_TAKEN] = I(steps);
 }
 
-#define VOK_COMPILE(T, I)                                     \
+#define VOK_INSTANCE(T, I)                                    \
     template void SpreadPath<T, I>::solve(const Request<I>&); \
     template void SpreadPath<T, I>::permute_right_sides();    \
     template void SpreadPath<T, I>::sweep(i64);               \
     template void SpreadPath<T, I>::permute_solutions();      \
     template void SpreadPath<T, I>::refine();
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::cluster

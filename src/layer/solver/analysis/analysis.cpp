@@ -39,7 +39,8 @@ template <class I> void mirror_costs(const Pattern<I>& a, Array<double>& cost, A
     cost.swap(whole);
 }
 
-// Rows and columns share the burden. Returns the largest exponent then.
+// Moves a common factor from the rows to the columns, or back, until the exponents of both reach equally far from 0.
+// Returns how far.
 double centre(Exponents& e, bool symmetric)
 {
     if (symmetric)
@@ -63,16 +64,24 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     Exponents& e = result.exponents;
     e = equilibrate(costs);
     centre(e, false);
-    if (h.iparm[VOK_PDS_MATCHING] == 0 || has_sound_diagonal(costs, e)) return result;
+    if (has_sound_diagonal(costs, e)) return result;
+    if (h.iparm[VOK_PDS_MATCHING] == 0) {
+        if (!h.unsym) return result;
+        // The diagonal has to serve as it is. It may look weak only because rows and columns have units of their own.
+        Exponents evened = highest_exponents(costs, least_squares_columns(costs));
+        if (centre(evened, false) <= largest_exponent) e = std::move(evened);
+        return result;
+    }
 
     Matching<I> matching(costs);
     const i64 unmatched = matching.first_unmatched_row();
     if (h.unsym && unmatched >= 0) return {{}, {}, {}, unmatched};
+    const bool keeps_diagonal = h.unsym && gains_little(costs, matching);
     // The matching's exponents can grow along a chain of rows, far beyond the sizes of the entries.
     if (unmatched < 0 && centre(matching.exponents, !h.unsym) <= largest_exponent) e = std::move(matching.exponents);
     if (!h.unsym)
         result.groups = pair_rows(matching, [&](I i) { return cost[a.find(i, i)] - 2 * e.row[i]; });
-    else if (!std::ranges::is_sorted(matching.row_of))
+    else if (!keeps_diagonal)
         result.match = std::move(matching.row_of);
     return result;
 }
@@ -167,7 +176,8 @@ template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& grou
     build_structure(h, options);
 }
 
-// The links are made by one thread, while the others map the entries. `graph` counts what `a` counts.
+// The links are made by one thread, while the others map the entries. The numbers in `a` and in `graph` are rows, or
+// with fixed blocks both are blocks.
 template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Pattern<I>& graph, const Array<I>& match)
 {
     Symbolic<I>& symbolic = h.symbolic;

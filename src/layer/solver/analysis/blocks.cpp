@@ -53,7 +53,7 @@ template <class I, class Joins> Blocks<I> find_blocks(i64 n, i64 chunks, const J
     return blocks;
 }
 
-// Here all is measured against the earlier row.
+// Whether row i is like the row before it, in parts of that one's length.
 template <class I> bool alike_in_pattern(const Pattern<I>& a, i64 i, double tolerance)
 {
     const double before = double(a.length(i - 1)), length = double(a.length(i));
@@ -76,7 +76,7 @@ private:
     std::unique_ptr<X, void (*)(void*)> fresh;
 };
 
-// Marks are the caller's, and the entry forgets them after its analysis.
+// Where rows are marked, the marks are needed. They are the caller's array, and gone once the entry has analysed.
 template <class I> bool can_group_rows(const Handle<I>& h)
 {
     return has_graph(h) && h.block_start.empty() && (h.row_select || !asks_for_marks(h.iparm));
@@ -137,7 +137,7 @@ try {
     *nb = I(grouped.n);
     *max_block_size = I(largest);
     *vbsr_nval = I(block_place.back());
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     // The caller sees that nothing was written.
 }
 
@@ -176,7 +176,7 @@ template <class I> i32 group_rows(Handle<I>& h)
         h.block_start.swap(blocks.start);
         h.orig_full_ptr = std::exchange(h.full_ptr, std::move(full_ptr));
         return status::ok;
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         h.memory.current = held;
         return failure;
     }

@@ -89,7 +89,7 @@ try {
     if (*block == -1) return;
     *block = cache_block();
     tune_panel_width<I>({col_counts, size_t(n)}, *block, double(*entry_size) * (*single == 1 ? 4 : 8), *width);
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     *error = status::no_memory;
 }
 

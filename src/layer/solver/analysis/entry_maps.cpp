@@ -259,7 +259,7 @@ try {
     sizes[lower_count_word] = lower.start[a.n] / 2 * 2;
     sizes[upper_count_word] = upper.start[a.n] - 1;
     return status::ok;
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     return status::no_memory;
 }
 

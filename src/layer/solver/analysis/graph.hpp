@@ -41,12 +41,10 @@ i32 status_of_step(void* handle, const HasInput& has_input, const Step& step)
 {
     return on_handle<Handle<I>>(handle, [&](Handle<I>& h) {
         if (!has_input(h)) return status::bad_argument;
-        try {
+        return status_of([&] {
             step(h);
             return status::ok;
-        } catch (const std::bad_alloc&) {
-            return status::no_memory;
-        }
+        });
     });
 }
 

@@ -181,7 +181,7 @@ private:
         to.tree_table = tree_table(panel_start, to.leaves);
     }
 
-    // The first of equal panels for the nodes first to end - 1.
+    // Where the first panel ends if the nodes first to end - 1 are cut into panels of about equal width.
     i64 panel_end(const Structure<I>& structure, i64 first, i64 end) const
     {
         const i64 top = structure.row_of(first), columns = structure.row_of(end) - top;

@@ -202,7 +202,8 @@ void DiskFactorization<T, I>::apply(std::span<const Update> updates, FunctionRef
     });
 }
 
-// The queue of the factorization in memory, for the forest of these supernodes and in their numbers.
+// The order in which workers take these supernodes, found as for a factorization in memory. It names them by their
+// places in `finishing`.
 template <class T, class I> Array<I> DiskFactorization<T, I>::order_finishing(std::span<const I> finishing)
 {
     const i64 count = i64(finishing.size());
@@ -327,7 +328,7 @@ template <class T, class I> double DiskFactorization<T, I>::work_of_update(const
            scalars * scalars * scalars * double(update.nodes) * double(columns * pattern.own_nodes(update.source));
 }
 
-#define VOK_COMPILE(T, I) template class DiskFactorization<T, I>;
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+#define VOK_INSTANCE(T, I) template class DiskFactorization<T, I>;
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -35,8 +35,8 @@ template <class I> struct Incoming {
 // StoreError, std::bad_alloc or its Outcome; no step may follow it.
 template <class T, class I> class DiskFactorization {
 public:
-    // Brings the chain into the buffers and applies the sources below it, window by window. Then factors and writes
-    // the nodes that the step finishes, and applies them to the others.
+    // Brings the step's chain of nodes (see branch_schedule.hpp) into the buffers and applies the sources below it,
+    // window by window. Then factors and writes the nodes that the step finishes, and applies them to the others.
     void branch_step(const BranchStep& step);
 
     // Writes a node that the last step left unfinished, as it is.
@@ -52,12 +52,13 @@ protected:
     DiskFactorization(const StoredFactor<T, I>& stored, const Incoming<I>& incoming, SmallPivots<Real<T>> small_pivots);
     ~DiskFactorization() = default;
 
-    // These two are called on any thread: to give the step's target its first values, and when a run is on disk.
+    // Called on any thread: the first gives the step's target its entries of A, the second hears which supernodes have
+    // been written.
     virtual void assemble(i64 s, SupernodeStep<T, I>& step) = 0;
     virtual void written(Range, i64 /*runner*/) {}
 
-    // These two on the calling thread, sources before their targets: for supernodes that are about to be factored,
-    // and for those that have been, while their panels are still in the buffers.
+    // Called on the calling thread, for sources before their targets: the first before supernodes are factored, the
+    // second afterwards, while their panels are still in the buffers.
     virtual void starting(Range) {}
     virtual void finished(Range) {}
 

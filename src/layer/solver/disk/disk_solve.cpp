@@ -12,7 +12,7 @@ namespace {
 // A window of this size is still in the cache of the thread that read it when its turn comes.
 constexpr i64 window_bytes = 1 << 19;
 
-// So many right-hand sides go through a window together, unless there are more than the threads can take so.
+// Right-hand sides go through a window in chunks of about so many, or of more if the threads are too few for that.
 constexpr i64 least_columns_of_a_chunk = 4;
 
 // Each runner reads a window into its own part of the buffers, and takes the chunks of right-hand sides through it,
@@ -127,9 +127,9 @@ template <class T, class I> Room room_for_solves(const StoredFactor<T, I>& store
     return (window_for<T>(stored.largest()) * most_runners()).at_most(stored.capacity);
 }
 
-#define VOK_COMPILE(T, I)                                                              \
+#define VOK_INSTANCE(T, I)                                                             \
     template void solve_from_disk(const StoredFactor<T, I>&, const Plan&, Vectors<T>); \
     template Room room_for_solves(const StoredFactor<T, I>&);
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -183,7 +183,7 @@ template <class T, class I> I factor(const Arguments<T, I>& a, const KindArgumen
     } catch (const StoreError& failure) {
         *a.error = failure.code;
         a.record[disk_word::error] = status::disk_failed;
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         *a.error = status::no_memory;
     }
     if (factorization) counts = factorization->counts();
@@ -195,9 +195,10 @@ Kind indefinite_kind(bool hermitian, i64 pivot_mode)
     return {pivot_mode == 0 ? Method::bunch_kaufman : Method::diagonal_pivots, hermitian};
 }
 
-// The overloads of drive() differ in their number of parameters.
-#define VOK_DRIVER(result, ...) \
-    template <class T, class I, class R> result drive([[maybe_unused]] bool hermitian, VOK_LONG_LIST(TAKE, __VA_ARGS__))
+// There is a driver for each list of parameters that the rows name, such as drive_VOK_DISK_LU.
+#define VOK_DRIVER(result, parameters)   \
+    template <class T, class I, class R> \
+    result drive_##parameters([[maybe_unused]] bool hermitian, VOK_LONG_LIST(TAKE, parameters))
 #define VOK_ARGUMENTS                                      \
     {                                                      \
         VOK_LONG_LIST(NAMES, VOK_DISK_HEAD, VOK_DISK_TAIL) \
@@ -271,7 +272,7 @@ void solve(const SolveArguments<T, I>& a, Kind kind, const I* piv = nullptr, con
         solve_from_disk<T, I>(record.stored(factor, a.row_buffer), plan, {a.rhs, *a.nrhs, *a.ldb});
     } catch (const StoreError&) {
         a.record[disk_word::error] = status::disk_failed;
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         a.record[disk_word::error] = status::no_memory;
     }
 }
@@ -297,10 +298,10 @@ enum Prefix { PLAIN, PREFIX, HERMITIAN };
 }  // namespace
 }  // namespace vok::solver
 
-#define ROUTINE(prefix, result, name, ...)                                                     \
-    result VOK_PDS_##prefix(name)(VOK_LONG_LIST(REFERENCES, __VA_ARGS__))                      \
-    {                                                                                          \
-        using namespace vok::solver;                                                           \
-        return drive<T, I, R>(Prefix::prefix == HERMITIAN, VOK_LONG_LIST(NAMES, __VA_ARGS__)); \
+#define ROUTINE(prefix, result, name, parameters)                                                          \
+    result VOK_PDS_##prefix(name)(VOK_LONG_LIST(REFERENCES, parameters))                                   \
+    {                                                                                                      \
+        using namespace vok::solver;                                                                       \
+        return drive_##parameters<T, I, R>(Prefix::prefix == HERMITIAN, VOK_LONG_LIST(NAMES, parameters)); \
     }
 #include <vok/rows/solver_disk_rows.h>

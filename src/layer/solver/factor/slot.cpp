@@ -64,7 +64,7 @@ template <class T, class I> Real<T> load_slot(Solver<T, I>& solver, i64 number, 
     return largest;
 }
 
-#define VOK_COMPILE(T, I) template Real<T> load_slot(Solver<T, I>&, i64, Array<T>);
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+#define VOK_INSTANCE(T, I) template Real<T> load_slot(Solver<T, I>&, i64, Array<T>);
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -39,7 +39,7 @@ public:
             try {
                 for (i64 at = item_start[item]; at < item_start[item + 1] && !ended() && worker.outcome.ok(); ++at)
                     take(scheduled_supernode(schedule_[at]), worker, runner);
-            } catch (const std::bad_alloc&) {
+            } catch (const NoMemory&) {
                 worker.outcome += {Outcome::no_memory};
             }
             if (!worker.outcome.ok() && !ended_.exchange(true)) first_to_fail_ = runner;
@@ -96,7 +96,7 @@ Outcome factor_by_tasks(const Factorization<T, I>& job, Pass pass, std::span<con
                         Progress& progress, i64 threads)
 try {
     return FactorTasks<T, I>(job, pass, schedule, done, progress).run(std::max<i64>(threads, 1));
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     return {Outcome::no_memory};
 }
 

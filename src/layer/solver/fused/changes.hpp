@@ -33,7 +33,8 @@ void take_changed_rows(const Solver<T, I>& solver, ChangedRows<I> changed, const
         }
 }
 
-// Under another threshold, pivots up to the larger of the two may be replaced that weren't, or by another value.
+// For a new threshold of small pivots. It may treat pivots differently up to `size`, the larger of it and the old one:
+// clears kept[s] for the supernodes that have such a pivot, or one that was replaced.
 template <class T, class I>
 void drop_small_pivots(const Factor<T, I>& factor, const Array<PivotCounts>& counts, Real<T> size, Array<I>& kept)
 {

@@ -200,7 +200,7 @@ private:
         return status::ok;
     }
 
-    // The factorization is the first level of the forward sweep.
+    // The leaves are swept forward as they are factored. What is left are the levels above them.
     i32 factor_and_sweep(TreeFactorization<T, I>& factorization)
     {
         Array<T> values(n_);
@@ -237,7 +237,7 @@ template <class T, class I> FusedResult factor_and_solve(Solver<T, I>& solver, c
     return result;
 }
 
-#define VOK_COMPILE(T, I) template FusedResult factor_and_solve(Solver<T, I>&, const FusedCall<T, I>&);
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+#define VOK_INSTANCE(T, I) template FusedResult factor_and_solve(Solver<T, I>&, const FusedCall<T, I>&);
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -154,7 +154,7 @@ template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
     Outcome outcome;
     try {
         outcome = FactorPhase<T, I>(solver).run(schur);
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         outcome.ending = Outcome::no_memory;
     } catch (const StoreError&) {
         outcome.ending = Outcome::disk_failed;
@@ -195,7 +195,7 @@ try {
     slot.valid = false;
     slot.loaded = true;
     return status::ok;
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     return status::no_memory;
 }
 

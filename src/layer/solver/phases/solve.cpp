@@ -47,29 +47,27 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
     return handle.iparm[VOK_PDS_MOST_STEPS] || handle.iparm[VOK_PDS_BACKWARD_ERROR] < 0;
 }
 
-template <class T, class I> class SystemOfSolver final : public JudgedSystem<T> {
+template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
     SystemOfSolver(Solver<T, I>& solver, i64 columns)
-        : JudgedSystem<T>(solver.symbolic.order(), columns),
+        : MeasuredSystem<T>(solver.symbolic.order(), columns),
           solver_(solver),
           a_(matrix_of(solver)),
-          moduli_(a_),
           sums_(solver.iparm[VOK_PDS_MOST_STEPS] < 0 ? this->n : 0)
     {
     }
 
 private:
-    void residual(const T* x, const T* b, T* r) override
+    void measure(const T* x, const T* b, T* r, Real<T>* sizes) override
     {
-        a_.residual(this->columns, x, b, r, sums_.empty() ? nullptr : sums_.data());
+        a_.measure(this->columns, x, b, r, sizes);
+        if (!sums_.empty()) a_.residual(this->columns, x, b, r, sums_.data());
     }
-    void multiply_moduli(const Real<T>* x, Real<T>* y) override { moduli_.matrix.multiply(this->columns, x, y); }
     void lower_costs(const Exponents& e, Exponents& least) override { a_.lower_costs(e, least); }
     i32 correct(const T* r, T* c) override { return solve_whole(solver_, a_.operation, this->columns, r, c); }
 
     Solver<T, I>& solver_;
     const SystemMatrix<T, I> a_;
-    const Moduli<T, I> moduli_;
     Array<Wide<T>> sums_;
 };
 
@@ -177,12 +175,12 @@ template <class T, class I> i32 solve_stored(Solver<T, I>& solver, i64 number, O
     return solve_whole(solver, operation, columns_of_last_solve(solver), b, x);
 }
 
-#define VOK_COMPILE(T, I)                                                  \
+#define VOK_INSTANCE(T, I)                                                 \
     template i32 solve_phase(Solver<T, I>&, i64, i64, T*, T*);             \
     template i32 finish_solve(Solver<T, I>&, i64, T*, T*);                 \
     template i32 solve_whole(Solver<T, I>&, Operation, i64, const T*, T*); \
     template struct HandleSteps<T, I>;                                     \
     template i32 solve_stored(Solver<T, I>&, i64, Operation, const T*, T*);
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

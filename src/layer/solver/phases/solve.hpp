@@ -8,17 +8,6 @@
 
 namespace vok::solver {
 
-template <class Call> i32 status_of(const Call& call)
-{
-    try {
-        return call();
-    } catch (const std::bad_alloc&) {
-        return status::no_memory;
-    } catch (const StoreError&) {
-        return status::disk_failed;
-    }
-}
-
 // The record of the exported drivers that take a `pt`. Null unless it was analysed with these types, by one process.
 template <class T, class I> Solver<T, I>* solver_behind(void* const* pt)
 {

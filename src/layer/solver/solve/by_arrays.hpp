@@ -24,7 +24,7 @@ template <class Call> int two_without_memory(const Call& call)
     try {
         call();
         return 0;
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         return 2;
     }
 }

@@ -59,7 +59,7 @@ void gather_rows(const I*, i64 n, i64 type, i64 nrhs, T* x, const T* b, const I*
             {first - 1, n - first + 1}, {b, nrhs, n}, {x, nrhs, n});
 }
 
-// To b if `to_b` is 1; if it is 0, back into x, a column at a time through `work`.
+// Puts the solutions into the caller's order: in b if `to_b` is 1; in x itself if it is 0, by way of `work`.
 template <class T, class I> void scatter_to(i64 to_b, const RowMap<T, I>& map, Vectors<T> x, T* b, T* work)
 {
     const i64 n = x.ld;

@@ -7,15 +7,33 @@
 namespace vok::solver {
 
 // op(A) X = B as a refinement sees it, wherever the rows of A lie. All vectors are whole.
-template <class T> struct JudgedSystem {
+template <class T> struct MeasuredSystem {
     i64 n, columns;
 
-    JudgedSystem(i64 n, i64 columns) : n(n), columns(columns) {}
+    MeasuredSystem(i64 n, i64 columns) : n(n), columns(columns) {}
 
-    virtual void residual(const T* x, const T* b, T* r) = 0;             // r = op(A) x - b
-    virtual void multiply_moduli(const Real<T>* x, Real<T>* y) = 0;      // y = |op(A)| x
-    virtual void lower_costs(const Exponents& e, Exponents& least) = 0;  // for equilibrate()
-    virtual i32 correct(const T* r, T* c) = 0;                           // op(A) c = r, as well as the factor does it
+    virtual void measure(const T* x, const T* b, T* r, Real<T>* sizes) = 0;  // r = op(A) x - b, sizes = |op(A)| |x|
+    virtual void lower_costs(const Exponents& e, Exponents& least) = 0;      // for equilibrate()
+    virtual i32 correct(const T* r, T* c) = 0;  // op(A) c = r, as well as the factor does it
+
+protected:
+    ~MeasuredSystem() = default;
+};
+
+// One that makes its products one after the other.
+template <class T> struct JudgedSystem : MeasuredSystem<T> {
+    using MeasuredSystem<T>::MeasuredSystem;
+
+    virtual void residual(const T* x, const T* b, T* r) = 0;         // r = op(A) x - b
+    virtual void multiply_moduli(const Real<T>* x, Real<T>* y) = 0;  // y = |op(A)| x
+
+    void measure(const T* x, const T* b, T* r, Real<T>* sizes) final
+    {
+        Array<Real<T>> moduli(this->n * this->columns);
+        take_moduli(std::ssize(moduli), x, moduli.data());
+        residual(x, b, r);
+        multiply_moduli(moduli.data(), sizes);
+    }
 
 protected:
     ~JudgedSystem() = default;
@@ -23,20 +41,17 @@ protected:
 
 template <class T> class JudgedRefinement {
 public:
-    JudgedRefinement(JudgedSystem<T>& system, const StopRule& rule)
+    JudgedRefinement(MeasuredSystem<T>& system, const StopRule& rule)
         : system_(system),
           n_(system.n),
           rule_(rule),
           residual_(n_ * system.columns),
-          correction_(residual_.size()),
-          best_(residual_.size()),
-          moduli_(residual_.size()),
           bound_(residual_.size()),
           columns_(system.columns)
     {
     }
 
-    i64 vector_bytes() const { return i64(residual_.size() * (3 * sizeof(T) + 2 * sizeof(Real<T>))); }
+    i64 vector_bytes() const { return i64(residual_.size() * (3 * sizeof(T) + sizeof(Real<T>))); }
 
     // A correction that fails ends the refinement with its status. Else the status is `singular` if a solution isn't
     // good enough, unless no steps were asked for.
@@ -45,6 +60,9 @@ public:
         Refined result;
         for (measure(x, b); result.steps < rule_.most_steps; measure(x, b)) {
             if (!choose_columns(result.steps++)) break;
+            // A first solution that is good enough needs neither of the two.
+            best_.resize(residual_.size());
+            correction_.resize(residual_.size());
             keep_better_solutions(x);
             result.status = system_.correct(residual_.data(), correction_.data());
             if (result.status != status::ok) break;
@@ -64,15 +82,21 @@ private:
         bool goes_on = true;
     };
 
+    using W = WideReal<T>;
+    // Factors for rows and columns, whose products are about the sizes of the largest entries.
+    struct Units {
+        Array<W> row, column;
+    };
+
     // Up to this error a solution is good.
     double limit() const { return std::max<double>(sizeof(Real<T>) == 4 ? 3e-3 : 1e-7, rule_.tolerance); }
 
     void measure(const T* x, const T* b)
     {
-        system_.residual(x, b, residual_.data());
-        take_moduli(std::ssize(moduli_), x, moduli_.data());
-        system_.multiply_moduli(moduli_.data(), bound_.data());
-        const Array<Fit> fits = fit_columns(n_, std::ssize(columns_), bound_.data(), b, residual_.data());
+        // Where a solution underflows, its residual does so, too.
+        constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
+        system_.measure(x, b, residual_.data(), bound_.data());
+        const Array<Fit> fits = fit_columns(n_, std::ssize(columns_), bound_.data(), b, residual_.data(), underflow);
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
             column.previous = column.now;
@@ -87,45 +111,56 @@ private:
         if (std::ranges::all_of(columns_, is_good)) return true;
         measure(x, b);
         for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (!is_good(columns_[c]) && !(lenient_error(c * n_, b) <= limit())) return false;
+            if (!is_good(columns_[c]) && !(lenient_error(c * n_, x, b) <= limit())) return false;
         return true;
     }
 
-    // The error of the column that starts there, but rows in which all products vanish beside the size of the row are
-    // measured by that: where x is 0 but for rounding, its size says nothing. Nothing solves for a right-hand side that
-    // isn't finite.
-    double lenient_error(i64 start, const T* b)
+    // The error of the column that starts there, but for what may be the rounding errors of a row's size: where x is 0
+    // but for those, its size says nothing. Nothing solves for a right-hand side that isn't finite.
+    double lenient_error(i64 start, const T* x, const T* b)
     {
         if (!std::all_of(b + start, b + start + n_, [](T value) { return std::isfinite(std::abs(value)); })) return 0;
-        if (row_sizes_.empty()) find_units();
-        using W = WideReal<T>;
-        // Rounding errors of the row's size stay below the limit in rows whose products are larger than the root of the
-        // precision, however many rows there are.
-        const W precision = std::numeric_limits<Real<T>>::epsilon();
-        const W vanishing = std::min(1000 * W(n_) * precision, 10 * std::sqrt(precision));
-        W largest = 0, error = 0;
-        for (i64 i = 0; i < n_; ++i) largest = worse(largest, W(moduli_[start + i]) * column_sizes_[i]);
+        // Refined solutions leave up to 10 times the precision, and useless ones 1000 times and more.
+        constexpr W rounding_errors = 100 * W(std::numeric_limits<Real<T>>::epsilon());
+        const Array<W> sizes = sizes_of_rows(x + start);
+        W error = 0;
         for (i64 i = 0; i < n_; ++i) {
-            const W own = std::abs(residual_[start + i]), given = std::abs(b[start + i]), products = bound_[start + i];
-            const W size = row_sizes_[i] * largest;
-            const bool vanishes = products + given <= vanishing * (size + given);
-            if (own != 0) error = worse(error, own / (products + (vanishes ? size : given)));
+            const W own = std::abs(residual_[start + i]), divisor = W(bound_[start + i]) + std::abs(b[start + i]);
+            if (!(own <= rounding_errors * sizes[i]) || std::isinf(own)) error = worse(error, own / divisor);
         }
         return std::isnan(error) ? INFINITY : double(error);
     }
 
-    // The unknowns may come in different units, and only in common ones can the largest stand for all.
+    // What the largest products of each row would be if all unknowns were as large as the largest. They may come in
+    // different units, and only in common ones can the largest stand for all. But beside a few huge entries the common
+    // units make other rows look large. So the smaller of the two sizes counts.
+    Array<W> sizes_of_rows(const T* x)
+    {
+        if (units_.empty()) find_units();
+        Array<W> sizes(n_, INFINITY);
+        for (const Units& units : units_) {
+            W largest = 0;
+            for (i64 j = 0; j < n_; ++j) largest = std::max(largest, W(std::abs(x[j])) * units.column[j]);
+            for (i64 i = 0; i < n_; ++i) sizes[i] = std::min(sizes[i], units.row[i] * largest);
+        }
+        return sizes;
+    }
+
     void find_units()
     {
-        const Exponents e =
-            equilibrate(n_, [&](const Exponents& scaling, Exponents& least) { system_.lower_costs(scaling, least); });
-        const auto sizes = [&](const Array<double>& exponents) {
-            Array<WideReal<T>> result(n_);
-            for (i64 i = 0; i < n_; ++i) result[i] = std::ldexp(WideReal<T>(1), -int(std::lround(exponents[i])));
-            return result;
-        };
-        row_sizes_ = sizes(e.row);
-        column_sizes_ = sizes(e.column);
+        const auto lower = [&](const Exponents& e, Exponents& least) { system_.lower_costs(e, least); };
+        const Exponents none{Array<double>(n_, 0.0), Array<double>(n_, 0.0)};
+        Exponents least{Array<double>(n_, INFINITY), Array<double>(n_, INFINITY)};
+        lower(none, least);
+        for (const Exponents& e : {Exponents{least.row, none.column}, equilibrate(n_, lower)}) {
+            Units units{Array<W>(n_), Array<W>(n_)};
+            for (i64 i = 0; i < n_; ++i) {
+                units.row[i] = std::exp2(-W(e.row[i]));
+                // An unknown that is in no equation stands for nothing.
+                units.column[i] = least.column[i] == INFINITY ? 0 : std::exp2(-W(e.column[i]));
+            }
+            units_.push_back(std::move(units));
+        }
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
@@ -168,17 +203,17 @@ private:
         }
     }
 
-    JudgedSystem<T>& system_;
+    MeasuredSystem<T>& system_;
     const i64 n_;
     const StopRule rule_;
     Array<T> residual_, correction_, best_;
-    Array<Real<T>> moduli_, bound_;                // |x| and |op(A)| |x|
-    Array<WideReal<T>> row_sizes_, column_sizes_;  // of op(A), once they were needed
+    Array<Real<T>> bound_;  // |op(A)| |x|
+    Array<Units> units_;    // the caller's and the common ones, once they were needed
     Array<Column> columns_;
 };
 
 // Refines and judges as the handle's iparm asks, and writes the steps and the backward error there.
-template <class T, class I> i32 refine_and_judge(Handle<I>& handle, JudgedSystem<T>& system, const T* b, T* x)
+template <class T, class I> i32 refine_and_judge(Handle<I>& handle, MeasuredSystem<T>& system, const T* b, T* x)
 {
     auto& iparm = handle.iparm;
     const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);

@@ -75,7 +75,7 @@ public:
     }
 
     // solve(r, c) makes a correction and returns its status; one that fails ends the refinement and is not applied.
-    // Who doesn't hold the solution only takes part in the solves.
+    // A process that doesn't hold the solution only takes part in the solves.
     Refined run(T* x, const T* b, FunctionRef<i32(T* r, T* c)> solve, bool holds_solution = true)
     {
         Refined result;
@@ -88,7 +88,7 @@ public:
             result.corrected_since = false;
             if (rule_.stops(step, now, previous, first)) break;
             result.status = solve(residual_.data(), correction_.data());
-        if (result.status != status::ok) break;
+            if (result.status != status::ok) break;
             for (size_t i = 0; holds_solution && i < correction_.size(); ++i) x[i] -= correction_[i];
             result.corrected_since = true;
             previous = now;

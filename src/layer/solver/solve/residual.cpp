@@ -16,6 +16,16 @@ using core::sparse::Form;
 // Values that a thread takes at a time in the loops over whole vectors.
 constexpr i64 slice_values = 32768;
 
+// Calls body(part) for so many parts of equal size. A thread takes several at a time if they are small.
+template <class Body> void run_parts(i64 parts, i64 values, const Body& body)
+{
+    const i64 pieces = ceil_div(parts, std::max<i64>(slice_values / values, 1));
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice share = slice_even(parts, pieces, piece);
+        for (i64 part = share.first; part < share.first + share.size; ++part) body(part);
+    });
+}
+
 // The worst of what body(slice) returns for the slices of so many values.
 double worst_of_slices(i64 count, FunctionRef<double(Slice)> body)
 {
@@ -65,6 +75,45 @@ void extended_residual(const View& a, const Form& form, const T* x, const T* b, 
     for (i64 row = 0; row < a.rows; ++row) r[row] = T(sums[row]);
 }
 
+// Like std::abs, which takes its time with complex numbers.
+template <class R> R modulus(R value) { return std::abs(value); }
+template <class R> R modulus(std::complex<R> value)
+{
+    using Limits = std::numeric_limits<R>;
+    const R square = std::norm(value);
+    return square > Limits::min() / Limits::epsilon() && square <= Limits::max() ? std::sqrt(square) : std::abs(value);
+}
+
+// Adds what some rows of the stored matrix have of op(A) x and |op(A)| |x|. Those of a transposed or mirrored one reach
+// other rows, too.
+template <class View, class T>
+void add_products(const View& a, const Form& form, Slice rows, const T* x, T* image, Real<T>* sizes)
+{
+    const bool mirrored = core::sparse::is_mirrored(form.kind), hermitian = form.kind == core::sparse::Kind::hermitian;
+    const bool gathers = mirrored || !form.transpose;
+    for (i64 row = rows.first; row < rows.first + rows.size; ++row) {
+        T sum = 0;
+        Real<T> size = 0;
+        a.each(row, [&](i64 column, T value, int) {
+            // Blocks on the diagonal are stored whole.
+            if (mirrored && column < row && a.same_block(row, column)) return;
+            value = conjugate_if(form.conjugate, value);
+            if (gathers) {
+                const T term = product(conjugate_if(hermitian && form.transpose, value), x[column]);
+                sum += term;
+                size += modulus(term);
+            }
+            if (!gathers || (mirrored && column != row)) {
+                const T term = product(conjugate_if(hermitian && !form.transpose, value), x[row]);
+                image[column] += term;
+                sizes[column] += modulus(term);
+            }
+        });
+        image[row] += sum;
+        sizes[row] += size;
+    }
+}
+
 }  // namespace
 
 template <class T, class I> void SystemMatrix<T, I>::multiply(i64 columns, const T* x, T* y) const
@@ -99,6 +148,23 @@ Real<T> SystemMatrix<T, I>::residual(i64 columns, const T* x, const T* b, T* r, 
     }));
 }
 
+template <class T, class I>
+void SystemMatrix<T, I>::measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes) const
+{
+    const Form form = form_of(*this);
+    const bool scatters = form.transpose || core::sparse::is_mirrored(form.kind);
+    const i64 n = order(), work = value_count() + n, parts = scatters ? 1 : ceil_div(work, slice_values);
+    run_parts(parts * columns, work / parts, [&](i64 part) {
+        const Slice rows = slice_even(n, parts, part % parts);
+        const i64 start = part / parts * n, first = start + rows.first;
+        std::fill_n(r + first, rows.size, T(0));
+        std::fill_n(sizes + first, rows.size, Real<T>(0));
+        with_view(*this,
+                  [&](const auto& view) { add_products(view, form, rows, x + start, r + start, sizes + start); });
+        for (i64 i = first; i < first + rows.size; ++i) r[i] -= b[i];
+    });
+}
+
 template <class T, class I> void SystemMatrix<T, I>::lower_costs(const Exponents& e, Exponents& least) const
 {
     const bool transposed = operation != Operation::plain, mirrored = is_triangle_type(type);
@@ -122,61 +188,58 @@ template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
     });
 }
 
-template <class T, class I>
-Moduli<T, I>::Moduli(const SystemMatrix<T, I>& a)
-    : values(a.value_count()), matrix{a.type,        a.operation, a.block_rows,       a.block, a.starts, a.indices,
-                                      values.data(), a.base,      a.blocks_by_columns}
-{
-    take_moduli(a.value_count(), a.values, values.data());
-}
-
-template <class T> Array<Fit> fit_columns(i64 n, i64 columns, const Real<T>* bound, const T* b, const T* r)
+template <class T>
+Array<Fit> fit_columns(i64 n, i64 columns, const Real<T>* bound, const T* b, const T* r, Real<T> negligible)
 {
     const i64 parts = ceil_div(n, slice_values);
     Array<Fit> partial(parts * columns), fits(columns);
-    run_parallel(std::ssize(partial), [&](i64 piece) {
-        const auto [first, size] = slice_even(n, parts, piece % parts);
-        const i64 start = piece / parts * n + first;
+    run_parts(std::ssize(partial), ceil_div(n, parts), [&](i64 part) {
+        const auto [first, size] = slice_even(n, parts, part % parts);
+        const i64 start = part / parts * n + first;
         Real<T> residual = 0, error = 0;
         for (i64 i = start; i < start + size; ++i) {
             const Real<T> own = std::abs(r[i]), divisor = bound[i] + std::abs(b[i]);
             residual = worse(residual, own);
-            if (divisor != 0 && own != 0) error = worse(error, own / divisor);
+            if (divisor != 0 && !(own <= negligible)) error = worse(error, own / divisor);
         }
-        partial[piece] = {residual, error};
+        partial[part] = {residual, error};
     });
-    for (i64 piece = 0; piece < std::ssize(partial); ++piece) {
-        Fit& fit = fits[piece / parts];
-        fit = {worse(fit.residual, partial[piece].residual), worse(fit.error, partial[piece].error)};
+    for (i64 part = 0; part < std::ssize(partial); ++part) {
+        Fit& fit = fits[part / parts];
+        fit = {worse(fit.residual, partial[part].residual), worse(fit.error, partial[part].error)};
     }
     return fits;
 }
 
 template <class T, class I>
 BackwardError<T, I>::BackwardError(const SystemMatrix<T, I>& a, i64 columns)
-    : columns_(columns), moduli_(a), x_(a.order() * columns), bound_(a.order() * columns)
+    : columns_(columns),
+      moduli_(a.value_count()),
+      x_(a.order() * columns),
+      bound_(a.order() * columns),
+      a_{a.type, a.operation, a.block_rows, a.block, a.starts, a.indices, moduli_.data(), a.base, a.blocks_by_columns}
 {
+    take_moduli(a.value_count(), a.values, moduli_.data());
 }
 
 template <class T, class I> Real<T> BackwardError<T, I>::operator()(const T* x, const T* b, const T* r)
 {
     take_moduli(std::ssize(x_), x, x_.data());
-    moduli_.matrix.multiply(columns_, x_.data(), bound_.data());
+    a_.multiply(columns_, x_.data(), bound_.data());
     double error = 0;
-    for (const Fit& fit : fit_columns(moduli_.matrix.order(), columns_, bound_.data(), b, r))
-        error = worse(error, fit.error);
+    for (const Fit& fit : fit_columns(a_.order(), columns_, bound_.data(), b, r)) error = worse(error, fit.error);
     return Real<T>(error);
 }
 
-#define VOK_COMPILE(T, I)               \
+#define VOK_INSTANCE(T, I)              \
     template struct SystemMatrix<T, I>; \
-    template struct Moduli<T, I>;       \
     template class BackwardError<T, I>;
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
+#undef VOK_INSTANCE
 
 #define VOK_INSTANCE(T)                                 \
     template void take_moduli(i64, const T*, Real<T>*); \
-    template Array<Fit> fit_columns(i64, i64, const Real<T>*, const T*, const T*);
+    template Array<Fit> fit_columns(i64, i64, const Real<T>*, const T*, const T*, Real<T>);
 VOK_INSTANCE(float)
 VOK_INSTANCE(double)
 VOK_INSTANCE(std::complex<float>)

@@ -35,17 +35,11 @@ template <class T, class I> struct SystemMatrix {
     // r = op(A) x - b; returns its largest modulus. With `sums`, which has order() places, they are extended.
     Real<T> residual(i64 columns, const T* x, const T* b, T* r, Wide<T>* sums = nullptr) const;
 
+    // r = op(A) x - b and sizes = |op(A)| |x|, in one pass over A.
+    void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes) const;
+
     // For equilibrate(), the costs of op(A).
     void lower_costs(const Exponents& e, Exponents& least) const;
-};
-
-// The moduli of the entries of A.
-template <class T, class I> struct Moduli {
-    explicit Moduli(const SystemMatrix<T, I>& a);
-    Moduli(const Moduli&) = delete;
-
-    Array<Real<T>> values;
-    SystemMatrix<Real<T>, I> matrix;
 };
 
 template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli);
@@ -57,8 +51,9 @@ struct Fit {
 };
 
 // For each right-hand side, with bound = |op(A)| |x|. The error is the componentwise one, max |r| / (bound + |b|) over
-// the rows where neither of the two is 0.
-template <class T> Array<Fit> fit_columns(i64 n, i64 columns, const Real<T>* bound, const T* b, const T* r);
+// the rows where neither of the two is 0. Residuals up to `negligible` count as 0.
+template <class T>
+Array<Fit> fit_columns(i64 n, i64 columns, const Real<T>* bound, const T* b, const T* r, Real<T> negligible = 0);
 
 // The backward error of all right-hand sides together.
 template <class T, class I> class BackwardError {
@@ -69,8 +64,8 @@ public:
 
 private:
     i64 columns_;
-    Moduli<T, I> moduli_;
-    Array<Real<T>> x_, bound_;
+    Array<Real<T>> moduli_, x_, bound_;
+    SystemMatrix<Real<T>, I> a_;
 };
 
 // How iparm holds a backward error.
@@ -78,7 +73,6 @@ inline i64 error_bits(double error) { return std::bit_cast<uint32_t>(std::abs(fl
 
 #define VOK_DECLARE(T, I)                      \
     extern template struct SystemMatrix<T, I>; \
-    extern template struct Moduli<T, I>;       \
     extern template class BackwardError<T, I>;
 VOK_EACH_VALUE_AND_INDEX(VOK_DECLARE)
 #undef VOK_DECLARE

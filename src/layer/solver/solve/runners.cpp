@@ -83,7 +83,7 @@ template <class T, class I> void Solve<T, I>::on_threads(i64 threads, Vectors<co
     solve_chunks<Lanes<T>>(*this, threads, chunks, b, x);
 }
 
-#define VOK_COMPILE(T, I) template struct Solve<T, I>;
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+#define VOK_INSTANCE(T, I) template struct Solve<T, I>;
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -2,7 +2,7 @@
 
 namespace vok::solver {
 
-#define VOK_COMPILE(T, I) template struct Sweep<T, I>;
-VOK_EACH_VALUE_AND_INDEX(VOK_COMPILE)
+#define VOK_INSTANCE(T, I) template struct Sweep<T, I>;
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

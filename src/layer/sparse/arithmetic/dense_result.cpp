@@ -115,14 +115,7 @@ template <class T, class I> i32 multiply_columns(const FormatRecord<I>& record, 
 {
     const i64 order = record.cols;
     if (!dense.holds(order, order)) return VOK_SPARSE_INVALID_VALUE;
-    const Strided<T> c = dense.strided();
-    Gram<T, I> gram(alpha, operand_of<T>(record), record.rows, order);
-    const i64 pieces = pieces_for_work(order * order / 2 / numbers_per_term);
-    run_parallel(pieces, [&](i64 piece) {
-        const auto [first, size] = slice_even(order, pieces, piece);
-        scale_rows(first, first + size, order, true, beta, c);
-    });
-    gram.add_to(c);
+    Gram<T, I>(alpha, operand_of<T>(record), record.rows, order).update(beta, dense.strided());
     return VOK_SPARSE_SUCCESS;
 }
 

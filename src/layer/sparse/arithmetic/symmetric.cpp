@@ -88,7 +88,7 @@ i32 multiply(i32 request, const Factors<I>& factors, const FactorValues<T, I>& v
     try {
         run_stages(request, factors, values, by_columns, has_columns, c);
         return VOK_SPARSE_SUCCESS;
-    } catch (const std::bad_alloc&) {
+    } catch (const NoMemory&) {
         vok_serv_free(std::exchange(c.values, nullptr));
         vok_serv_free(std::exchange(c.columns, nullptr));
         vok_serv_free(std::exchange(c.starts, nullptr));

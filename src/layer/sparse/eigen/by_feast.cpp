@@ -8,7 +8,8 @@ namespace vok::sparse::eigen {
 namespace {
 
 constexpr i64 contour_points_of_matrix = 16;
-constexpr double attainable_residual = 10;  // in epsilons of the norm
+// In epsilons of the norm.
+constexpr double attainable_residual = 10, safe_residual = 100;
 constexpr i32 empty_interval_message = 1429;
 
 template <class T> class PolynomialFilter {
@@ -140,13 +141,19 @@ template <class T> Pairs<T> with_contour(Operator<T>& op, const Request& request
     const Triangle<T> triangle = op.a.triangle();
     const auto a = upper_of(triangle), b = op.is_pencil() ? upper_of(op.b_factor->triangle()) : nullptr;
     IntervalSearch<T> search(op, request.largest, request.count);
-    return widen_until_found(search, request.count, [&](Interval<T> interval) {
+    // An interval of tiny values asks for no smaller residuals than rounding leaves.
+    const double least_scale =
+        search.norm() * std::min(safe_residual * epsilon<T> * std::pow(10.0, double(request.digits)), 1.0);
+    Pairs<T> pairs = widen_until_found(search, request.count, [&](Interval<T> interval) {
         const i64 count = search.count();
         if (count == 0) vok_serv_print(0, empty_interval_message, 0);
         require(count > 0);
-        return pairs_in(interval, search.scale(), op, request, count + count / (op.is_pencil() ? 2 : 4),
+        const T scale = std::max(search.scale(), T(least_scale));
+        return pairs_in(interval, scale, op, request, count + count / (op.is_pencil() ? 2 : 4),
                         [&](const FeastCall<T>& call) { solve_by_contour(call, *a, b.get()); });
     });
+    pairs.norm = search.norm();
+    return pairs;
 }
 
 // Residuals are measured against the interval, and the smallest squares are tiny beside the errors of a product.

@@ -92,9 +92,42 @@ template <class T, class I> struct Call {
     }
 };
 
+// Rounding errors grow with the largest eigenvalue. Those of single precision drown small ones.
+template <class T> bool has_drowned_values(const Pairs<T>& pairs, const Request& request)
+{
+    const double tolerance = std::pow(10.0, 1 - double(request.digits));
+    return std::ranges::any_of(pairs.values, [&](T value) {
+        return epsilon<T> * pairs.norm > tolerance * (request.absolute ? T(1) : std::abs(value));
+    });
+}
+
 template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
 {
-    return request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
+    Pairs<T> pairs = request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
+    require(std::is_same_v<T, double> || !has_drowned_values(pairs, request));
+    return pairs;
+}
+
+// The result of solve(matrices...). It gets those of single precision as copies in double precision, but for a first
+// try at the upper end, where values are mostly large enough.
+template <class T, class Solve, class... Matrices>
+Pairs<T> solve_in_enough_precision(const Request& request, const Solve& solve, const Matrices&... matrices)
+{
+    if constexpr (std::is_same_v<T, double>) {
+        return solve(matrices...);
+    } else {
+        if (request.largest) {
+            try {
+                return solve(matrices...);
+            } catch (const Failure& failure) {
+                if (failure.status != VOK_SPARSE_INTERNAL_ERROR) throw;
+            }
+        }
+        const Pairs<double> pairs = solve(*matrices.in_double()...);
+        require(std::ranges::all_of(pairs.values, [](double value) { return std::isfinite(T(value)); }));
+        const auto rounded = [](const Array<double>& x) { return Array<T>(x.begin(), x.end()); };
+        return {rounded(pairs.values), rounded(pairs.residuals), rounded(pairs.vectors), T(pairs.norm), pairs.outcome};
+    }
 }
 
 // |A^T u - value v| for the unit vector u, the image of the singular vector v: whatever rounding gave u of other
@@ -108,9 +141,9 @@ template <class T> T defect_of(const Array<T>& u, const Array<T>& v, T value, co
     return length_of(back.data(), i64(back.size()));
 }
 
-// Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. Where only noise
-// is left of an image, the singular value is 0 to rounding, and any vector will do that the larger Gram operator takes
-// to 0.
+// Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. A vector that
+// the larger Gram operator takes to 0 has the defect `value`; where an image has more, it is mostly noise, and such a
+// vector does better.
 template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Request request)
 {
     const Matrix<T>& a = op.a;
@@ -120,7 +153,6 @@ template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Requ
     Array<T> images(size_t(longer * count)), image(static_cast<size_t>(longer)), vector(static_cast<size_t>(shorter));
     Array<T*> lost;
     const double zero = noise * epsilon<T> * pairs.norm;
-    const T attainable = std::sqrt(T(zero)) / op.scale;  // by a vector that the larger Gram operator takes to 0
     for (i64 i = 0; i < count; ++i) {
         std::copy_n(pairs.vectors.data() + i * shorter, shorter, vector.data());
         a.multiply(operation, vector.data(), image.data());
@@ -128,7 +160,7 @@ template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Requ
         normalize(image.data(), longer);
         T* const place = images.data() + (count - 1 - i) * longer;
         std::ranges::copy(image, place);
-        if (!(value > 0 && defect_of(image, vector, value, a, operation) <= attainable)) lost.push_back(place);
+        if (!(value > 0 && defect_of(image, vector, value, a, operation) <= value)) lost.push_back(place);
     }
     if (!lost.empty() && request.limit > 0) {
         request.count = i64(lost.size());
@@ -180,7 +212,8 @@ template <class T, class I> void ev(const char* which, I* pm, Handle<I>* a, Desc
     check_operands<T>(a, descr, a, descr, true);
     const auto matrix = matrix_of<T>(a, descr);
     const Request request = call.request_for(*matrix);
-    call.deliver(request, solve(Operator<T>(Kind::matrix, *matrix), request));
+    const auto solve_for = [&]<class R>(const Matrix<R>& a) { return solve(Operator<R>(Kind::matrix, a), request); };
+    call.deliver(request, solve_in_enough_precision<T>(request, solve_for, *matrix));
 }
 
 // Unknowns in different units make B^-1 A far from symmetric in the Euclidean product, where its small eigenvalues
@@ -208,6 +241,17 @@ template <class T> void scale_back(Pairs<T>& pairs, const Array<int>& powers, bo
     }
 }
 
+template <class T> Pairs<T> pairs_of_pencil(const Matrix<T>& a, const Matrix<T>& b, const Request& request)
+{
+    const Array<int> powers = balancing_powers(b.triangle());
+    const auto a_scaled = a.scaled(powers), b_scaled = b.scaled(powers);
+    Factors<T> factor(b_scaled->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
+    require(!factor.is_singular(), VOK_SPARSE_NOT_SUPPORTED);
+    Pairs<T> pairs = solve(Operator<T>(Kind::pencil, *a_scaled, b_scaled.get(), &factor), request);
+    scale_back(pairs, powers, request.by_krylov);
+    return pairs;
+}
+
 template <class T, class I>
 void gv(const char* which, I* pm, Handle<I>* a, Descr descr_a, Handle<I>* b, Descr descr_b, I k0, I* k, T* e, T* x,
         T* res)
@@ -216,13 +260,8 @@ void gv(const char* which, I* pm, Handle<I>* a, Descr descr_a, Handle<I>* b, Des
     check_operands<T>(a, descr_a, b, descr_b, true);
     const auto left = matrix_of<T>(a, descr_a), right = matrix_of<T>(b, descr_b);
     const Request request = call.request_for(*left);
-    const Array<int> powers = balancing_powers(right->triangle());
-    const auto a_scaled = left->scaled(powers), b_scaled = right->scaled(powers);
-    Factors<T> factor(b_scaled->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
-    require(!factor.is_singular(), VOK_SPARSE_NOT_SUPPORTED);
-    Pairs<T> pairs = solve(Operator<T>(Kind::pencil, *a_scaled, b_scaled.get(), &factor), request);
-    scale_back(pairs, powers, request.by_krylov);
-    call.deliver(request, pairs);
+    const auto solve_for = [&](const auto& a, const auto& b) { return pairs_of_pencil(a, b, request); };
+    call.deliver(request, solve_in_enough_precision<T>(request, solve_for, *left, *right));
 }
 
 template <class T, class I>
@@ -233,7 +272,9 @@ void svd(const char* which, const char* side, I* pm, Handle<I>* a, Descr descr, 
     check_operands<T>(a, descr, a, descr, false);
     const auto matrix = matrix_of<T>(a, descr);
     const Request request = call.request_for(*matrix);
-    call.deliver(request, singular_pairs(*matrix, left ? Kind::left_gram : Kind::right_gram, request));
+    const Kind gram = left ? Kind::left_gram : Kind::right_gram;
+    const auto solve_for = [&](const auto& a) { return singular_pairs(a, gram, request); };
+    call.deliver(request, solve_in_enough_precision<T>(request, solve_for, *matrix));
 }
 
 template <class Body> i32 status_of(const Body& body) noexcept

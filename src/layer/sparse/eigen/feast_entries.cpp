@@ -15,7 +15,7 @@ try {
     *call.info = VOK_FEAST_WRONG_ARGUMENT;
 } catch (const Failure& failure) {
     *call.info = failure.status == VOK_SPARSE_NO_MEMORY ? VOK_FEAST_NO_MEMORY : VOK_FEAST_SOLVER_FAILED;
-} catch (const std::exception&) {
+} catch (const NoMemory&) {
     *call.info = VOK_FEAST_NO_MEMORY;
 }
 

@@ -33,6 +33,8 @@ constexpr i64 cheap_surplus = 10;
 // Values that are closer together than this share of the interval pass the filter together.
 constexpr double least_gap = 0.01;
 constexpr double outer_margin = 0.1;
+// Rounding blurs the counts at points closer to a value than so many epsilons of the norm.
+constexpr double blurred = 1000;
 
 bool is_crowded(i64 count, i64 wanted) { return count > wanted + wanted / 2 + cheap_surplus; }
 
@@ -101,7 +103,7 @@ template <class T> bool IntervalSearch<T>::widen()
 
 template <class T> void IntervalSearch<T>::adjust_by_counts()
 {
-    const T finest = std::sqrt(epsilon<T>) * std::max(std::abs(enclosure_.low), std::abs(enclosure_.high));
+    const T finest = T(blurred) * epsilon<T> * norm();
     const auto width = [&] { return std::abs(inner_end_ - outer_end_); };
     T few = outer_end_;  // the innermost point that is known to leave too few values
     T distance = std::max(std::abs(inner_end_ - wanted_end()), finest);

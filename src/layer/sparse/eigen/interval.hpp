@@ -20,7 +20,9 @@ public:
     Interval<T> enclosure() const { return enclosure_; }
     Interval<T> interval() const { return ordered(outer_end_); }
     // What residuals are measured by.
-    T scale() const { return std::max(std::abs(wanted_end()), std::abs(inner_end_)); }
+    T scale() const { return std::max(std::abs(outer_end_), std::abs(inner_end_)); }
+    // The largest size of any eigenvalue, or a little more.
+    T norm() const { return std::max(std::abs(enclosure_.low), std::abs(enclosure_.high)); }
     // The eigenvalues in the interval. Those of a Gram operator aren't counted.
     i64 count() const { return count_; }
 

@@ -84,70 +84,86 @@ template <class T, class I> struct Identity {
 
 template <class T, class I> class HandleMatrix final : public Matrix<T> {
 public:
-    HandleMatrix(Handle<I>* handle, Descr descr, Owned<I> own = nullptr)
+    HandleMatrix(Owned<I> handle, Descr descr)
         : Matrix<T>(i64(handle->rows) * handle->matrix->block_size, i64(handle->cols) * handle->matrix->block_size),
-          handle_(handle),
-          descr_(descr),
-          own_(std::move(own))
+          handle_(std::move(handle)),
+          descr_(descr)
     {
     }
 
     // A hint that is refused only costs time.
     void prepare(bool with_transpose, i32 layout) const override
     {
-        if (layout == 0) exported::set_memory_hint(handle_, VOK_SPARSE_MEMORY_AGGRESSIVE);
+        if (layout == 0) exported::set_memory_hint(handle_.get(), VOK_SPARSE_MEMORY_AGGRESSIVE);
         for (const i32 operation : {VOK_SPARSE_NON_TRANSPOSE, VOK_SPARSE_TRANSPOSE}) {
             if (operation == VOK_SPARSE_TRANSPOSE && !with_transpose) break;
-            exported::set_mv_hint(handle_, operation, descr_, expected_calls);
+            exported::set_mv_hint(handle_.get(), operation, descr_, expected_calls);
             if (layout != 0)
-                exported::set_mm_hint(handle_, operation, descr_, layout, expected_vectors, expected_calls);
+                exported::set_mm_hint(handle_.get(), operation, descr_, layout, expected_vectors, expected_calls);
         }
-        must(exported::optimize(handle_));
+        must(exported::optimize(handle_.get()));
     }
 
     void multiply(i32 operation, const T* x, T* y, i64 vectors, i32 layout) const override
     {
-        if (vectors == 1) return must(exported::mv(as<T>, operation, T(1), handle_, descr_, x, T(0), y));
+        if (vectors == 1) return must(exported::mv(as<T>, operation, T(1), handle_.get(), descr_, x, T(0), y));
         const bool stored = operation == VOK_SPARSE_NON_TRANSPOSE, by_rows = layout == VOK_SPARSE_ROW_MAJOR;
         const i64 ldx = by_rows ? vectors : stored ? this->cols : this->rows;
         const i64 ldy = by_rows ? vectors : stored ? this->rows : this->cols;
-        must(exported::mm(as<T>, operation, T(1), handle_, descr_, layout, x, I(vectors), I(ldx), T(0), y, I(ldy)));
+        must(exported::mm(as<T>, operation, T(1), handle_.get(), descr_, layout, x, I(vectors), I(ldx), T(0), y,
+                          I(ldy)));
     }
 
     Triangle<T> triangle() const override { return triangle_of<T>(*handle_, descr_); }
 
     Triangle<T> shifted_triangle(T shift, const Matrix<T>* b) const override
     {
-        if (b) return triangle_of_sum(-shift, static_cast<const HandleMatrix*>(b)->handle_);
+        if (b) return triangle_of_sum(-shift, static_cast<const HandleMatrix*>(b)->handle_.get());
         return triangle_of_sum(-shift, Identity<T, I>(*handle_).handle.get());
     }
 
     std::unique_ptr<Matrix<T>> scaled(const Array<int>& powers) const override
     {
-        Owned<I> copy = made_by<I>(
-            [&](Handle<I>** made) { return exported::convert_csr(handle_, VOK_SPARSE_NON_TRANSPOSE, made); });
+        Owned<I> copy = compressed_rows();
         const FormatRecord<I>& rows = *copy->matrix;
         T* const values = static_cast<T*>(rows.values);
         for (i64 i = 0; i < rows.rows; ++i)
             for (i64 p = rows.rows_start[i] - rows.index_base; p < rows.rows_end[i] - rows.index_base; ++p)
                 values[p] =
                     std::ldexp(values[p], powers[size_t(i)] + powers[size_t(rows.col_indx[p] - rows.index_base)]);
-        Handle<I>* const handle = copy.get();
-        return std::make_unique<HandleMatrix>(handle, descr_, std::move(copy));
+        return std::make_unique<HandleMatrix>(std::move(copy), descr_);
+    }
+
+    std::unique_ptr<Matrix<double>> in_double() const override
+    {
+        Owned<I> copy = compressed_rows();
+        FormatRecord<I>& rows = *copy->matrix;
+        const i64 count = rows.rows_end[rows.rows - 1] - rows.index_base;
+        double* const values = new_array<double>(count + 1);  // an empty matrix has an array too
+        require(values, VOK_SPARSE_NO_MEMORY);
+        std::copy_n(static_cast<const T*>(rows.values), count, values);
+        vok_serv_free(std::exchange(rows.values, values));
+        copy->value_type = value_type_of<double>;
+        return std::make_unique<HandleMatrix<double, I>>(std::move(copy), descr_);
     }
 
 private:
+    Owned<I> compressed_rows() const
+    {
+        return made_by<I>(
+            [&](Handle<I>** made) { return exported::convert_csr(handle_.get(), VOK_SPARSE_NON_TRANSPOSE, made); });
+    }
+
     Triangle<T> triangle_of_sum(T factor, Handle<I>* other) const
     {
         const auto sum = made_by<I>([&](Handle<I>** made) {
-            return exported::add(as<T>, VOK_SPARSE_NON_TRANSPOSE, other, factor, handle_, made);
+            return exported::add(as<T>, VOK_SPARSE_NON_TRANSPOSE, other, factor, handle_.get(), made);
         });
         return triangle_of<T>(*sum, descr_);
     }
 
-    Handle<I>* handle_;
-    Descr descr_;
-    Owned<I> own_;
+    const Owned<I> handle_;
+    const Descr descr_;
 };
 
 }  // namespace
@@ -157,8 +173,7 @@ template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* hand
 {
     Owned<I> own = shallow_clone(*handle, true);
     if (!own) throw std::bad_alloc();
-    Handle<I>* const view = own.get();
-    return std::make_unique<HandleMatrix<T, I>>(view, descr, std::move(own));
+    return std::make_unique<HandleMatrix<T, I>>(std::move(own), descr);
 }
 
 template <class T> std::unique_ptr<Matrix<T>> matrix_of(i64 n, const T* a, const i64* ia, const i64* ja, i32 mode)
@@ -168,9 +183,8 @@ template <class T> std::unique_ptr<Matrix<T>> matrix_of(i64 n, const T* a, const
     Owned<i64> own = made_by<i64>([&](Handle<i64>** made) {
         return exported::create_csr(as<T>, made, 1, n, n, starts, starts + 1, columns, const_cast<T*>(a));
     });
-    Handle<i64>* const handle = own.get();
-    return std::make_unique<HandleMatrix<T, i64>>(handle, Descr{VOK_SPARSE_SYMMETRIC, mode, VOK_SPARSE_NON_UNIT},
-                                                  std::move(own));
+    return std::make_unique<HandleMatrix<T, i64>>(std::move(own),
+                                                  Descr{VOK_SPARSE_SYMMETRIC, mode, VOK_SPARSE_NON_UNIT});
 }
 
 #define INSTANCE(T, I) template std::unique_ptr<Matrix<T>> matrix_of<T>(Handle<I>*, Descr);

@@ -45,6 +45,7 @@ public:
     virtual Triangle<T> shifted_triangle(T shift, const Matrix* b) const = 0;
     // A copy whose entry (i, j) is multiplied by 2^(powers[i] + powers[j]).
     virtual std::unique_ptr<Matrix> scaled(const Array<int>& powers) const = 0;
+    virtual std::unique_ptr<Matrix<double>> in_double() const = 0;
 
 protected:
     Matrix(i64 m, i64 n) : rows(m), cols(n) {}

@@ -61,7 +61,7 @@ try {
     if (storage == Storage::by_diagonal && !with_dot && ensure_slices<Runs::by_diagonal, T>(record, conjugated))
         return multiply_slices<T, I, Runs::by_diagonal>;
     return multiply_record<T, I>;
-} catch (const std::bad_alloc&) {
+} catch (const NoMemory&) {
     return multiply_record<T, I>;
 }
 

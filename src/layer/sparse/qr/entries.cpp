@@ -1,6 +1,7 @@
 // The exported routines of the sparse QR factorization: their checks and statuses.
 #include <vok/sparse_qr.h>
 
+#include "common/array.hpp"
 #include "core/sparse/pack.hpp"
 #include "layer/sparse/qr/analysis.hpp"
 #include "layer/sparse/qr/factorization.hpp"
@@ -100,7 +101,7 @@ extern "C" {
     result VOK_SPARSE_##letters(name)(VOK_LIST(VALUES, __VA_ARGS__)) \
     try {                                                            \
         return vok::sparse::qr::name(VOK_LIST(NAMES, __VA_ARGS__));  \
-    } catch (const std::bad_alloc&) {                                \
+    } catch (const vok::NoMemory&) {                                 \
         return VOK_SPARSE_NO_MEMORY;                                 \
     }
 #define VOK_INDEX_FILE <vok/rows/sparse_qr.inc>

@@ -72,7 +72,7 @@ public:
                     worker.factorize(f);
                     worker.pass_on(f);
                 }
-            } catch (const std::bad_alloc&) {
+            } catch (const NoMemory&) {
                 out_of_memory = true;
             }
             queue.release(f);
