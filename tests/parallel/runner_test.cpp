@@ -234,6 +234,28 @@ TEST_F(Runner, ALongCallIsJoinedByTheThreadsOfOneThatEndsBeforeIt)
     }
 }
 
+// Eight threads are busy with one call when another begins.
+TEST_F(Runner, ACallCountsOnItsPartOfTheMachineAndALongOneOnAll)
+{
+    constexpr double short_call = 1e6, long_call = 30e6;
+    const struct {
+        double first, second;
+        i64 threads;
+        bool complete;
+    } cases[] = {{short_call, short_call / 20, 1, true},
+                 {short_call, short_call, 4, false},
+                 {short_call, short_call * 9, 7, true},
+                 {long_call * 100, short_call, 1, true},
+                 {long_call * 100, long_call, 8, false}};
+    for (const auto& [first, second, threads, complete] : cases)
+        machine.execute([&] {
+            const Crew before(8, first), crew(8, second);
+            EXPECT_EQ(before.threads(), 8);
+            EXPECT_EQ(crew.threads(), threads) << second << " beside " << first;
+            EXPECT_EQ(crew.complete(), complete) << second << " beside " << first;
+        });
+}
+
 TEST_F(Runner, TwoArenasGetHalfOfTheMachineEach)
 {
     tbb::task_arena first(4), second(4);
