@@ -194,6 +194,16 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     blocks.pass(penalty.times(right_sides(penalty)));
     EXPECT_EQ(blocks.call(13), VOK_PDS_SINGULAR);
 
+    // An equation of its own, with a huge solution, says nothing about the others.
+    SparseMatrix split = shuffled(wind_matrix(11, 64));
+    Numbers loads = right_sides(split);
+    split.rows.push_back({{split.n(), 1e-40}});
+    loads.push_back(1e6);
+    SolverCaller beside;
+    beside.pass(split);
+    beside.pass(loads);
+    EXPECT_EQ(beside.call(13), VOK_PDS_SINGULAR);
+
     // Unknowns that are in no equation become huge.
     SparseMatrix hollow = shifted_laplacian(11, 12, 12, -1);
     for (auto& row : hollow.rows) row.erase(row.begin(), row.lower_bound(12));

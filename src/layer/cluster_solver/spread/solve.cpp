@@ -1,4 +1,6 @@
 // The solve phase and its refinement. Right-hand sides and solutions are whole on the root.
+#include <optional>
+
 #include "common/instances.hpp"
 #include "layer/cluster_solver/level_solve.hpp"
 #include "layer/cluster_solver/spread/handle.hpp"
@@ -125,7 +127,7 @@ public:
     }
 
 private:
-    enum class Task { end, multiply, multiply_moduli, lower_costs, correct };
+    enum class Task { end, multiply, multiply_moduli, lower_costs, join, correct };
     struct Order {
         Task task = Task::end;
         i32 status = status::ok;  // of the refinement that ends
@@ -137,6 +139,7 @@ private:
         if (task == Task::multiply) multiply<T>(path_, values_, nullptr, nullptr);
         if (task == Task::multiply_moduli) multiply<Real<T>>(path_, moduli_, nullptr, nullptr);
         if (task == Task::lower_costs) find_least_costs(e, least);
+        if (task == Task::join) join_rows_of_all(nullptr);
         if (task == Task::correct) path_.solve_unrefined(nullptr, nullptr);
     }
     void ask_for(Task task) const { ranks_.broadcast_value(Order{task}); }
@@ -157,6 +160,11 @@ private:
         solver::Exponents scaling = e;  // which may fail, and so comes before the others are asked
         ask_for(Task::lower_costs);
         find_least_costs(scaling, least);
+    }
+    void join(solver::Parts& parts) override
+    {
+        ask_for(Task::join);
+        join_rows_of_all(&parts);
     }
     i32 correct(const T* r, T* c) override
     {
@@ -180,6 +188,20 @@ private:
                 ranks_.receive(theirs.data(), this->n, rank);
                 for (i64 i = 0; i < this->n; ++i) (*array)[i] = std::min((*array)[i], theirs[i]);
             }
+        }
+    }
+
+    // Into the root's parts; the others pass null.
+    void join_rows_of_all(solver::Parts* roots) const
+    {
+        std::optional<solver::Parts> own;
+        ranks_.together([&] { own.emplace(this->n); });
+        own_rows(path_, values_).join(*own);
+        Array<i64>& members = own->members();
+        if (!ranks_.is_root()) return ranks_.send(members.data(), this->n, 0);
+        for (i32 rank = 0; rank < ranks_.size(); ++rank) {
+            if (rank > 0) ranks_.receive(members.data(), this->n, rank);
+            for (i64 i = 0; i < this->n; ++i) roots->join(i, members[i]);
         }
     }
 

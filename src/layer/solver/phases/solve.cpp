@@ -64,6 +64,7 @@ private:
         if (!sums_.empty()) a_.residual(this->columns, x, b, r, sums_.data());
     }
     void lower_costs(const Exponents& e, Exponents& least) override { a_.lower_costs(e, least); }
+    void join(Parts& parts) override { a_.join(parts); }
     i32 correct(const T* r, T* c) override { return solve_whole(solver_, a_.operation, this->columns, r, c); }
 
     Solver<T, I>& solver_;

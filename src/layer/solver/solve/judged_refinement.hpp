@@ -14,6 +14,7 @@ template <class T> struct MeasuredSystem {
 
     virtual void measure(const T* x, const T* b, T* r, Real<T>* sizes) = 0;  // r = op(A) x - b, sizes = |op(A)| |x|
     virtual void lower_costs(const Exponents& e, Exponents& least) = 0;      // for equilibrate()
+    virtual void join(Parts& parts) = 0;                                     // joins what the entries of A connect
     virtual i32 correct(const T* r, T* c) = 0;  // op(A) c = r, as well as the factor does it
 
 protected:
@@ -112,17 +113,21 @@ private:
         return std::isnan(error) ? INFINITY : double(error);
     }
 
-    // What the largest products of each row would be if all unknowns were as large as the largest. They may come in
-    // different units, and only in common ones can the largest stand for all. But beside a few huge entries the common
-    // units make other rows look large. So the smaller of the two sizes counts.
+    // What the largest products of each row would be if all unknowns were as large as the largest of its part: no
+    // rounding errors come from others. Unknowns may be in different units, and only in common ones can the largest
+    // stand for all. But beside a few huge entries the common units make other rows look large. So the smaller of the
+    // two sizes counts.
     Array<W> sizes_of_rows(const T* x)
     {
         if (units_.empty()) find_units();
         Array<W> sizes(n_, INFINITY);
         for (const Units& units : units_) {
-            W largest = 0;
-            for (i64 j = 0; j < n_; ++j) largest = std::max(largest, W(std::abs(x[j])) * units.column[j]);
-            for (i64 i = 0; i < n_; ++i) sizes[i] = std::min(sizes[i], units.row[i] * largest);
+            Array<W> largest(n_, 0);  // at one member of each part
+            for (i64 j = 0; j < n_; ++j) {
+                W& of_part = largest[part_[j]];
+                of_part = std::max(of_part, W(std::abs(x[j])) * units.column[j]);
+            }
+            for (i64 i = 0; i < n_; ++i) sizes[i] = std::min(sizes[i], units.row[i] * largest[part_[i]]);
         }
         return sizes;
     }
@@ -142,6 +147,10 @@ private:
             }
             units_.push_back(std::move(units));
         }
+        Parts parts(n_);
+        system_.join(parts);
+        part_.resize(n_);
+        for (i64 i = 0; i < n_; ++i) part_[i] = parts.of(i);
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
@@ -189,7 +198,8 @@ private:
     const StopRule rule_;
     Array<T> residual_, correction_, best_;
     Array<Real<T>> bound_;  // |op(A)| |x|
-    Array<Units> units_;    // the caller's and the common ones, once they were needed
+    Array<Units> units_;    // the caller's and the common ones, once they were needed,
+    Array<i64> part_;       // and the part of each row and unknown
     Array<Column> columns_;
 };
 

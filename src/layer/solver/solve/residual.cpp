@@ -179,6 +179,13 @@ template <class T, class I> void SystemMatrix<T, I>::lower_costs(const Exponents
     });
 }
 
+template <class T, class I> void SystemMatrix<T, I>::join(Parts& parts) const
+{
+    with_view(*this, [&](const auto& view) {
+        for (i64 row = 0; row < view.rows; ++row) view.each(row, [&](i64 column, T, int) { parts.join(row, column); });
+    });
+}
+
 template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
 {
     const i64 pieces = ceil_div(count, slice_values);

@@ -1,6 +1,8 @@
 // Products with the matrix that was factored, and how well a solution fits it.
 #pragma once
 
+#include <numeric>
+
 #include "common/array.hpp"
 #include "common/instances.hpp"
 #include "core/solver/analysis/matching.hpp"
@@ -14,6 +16,27 @@ template <class T> using Wide = std::conditional_t<is_complex<T>, std::complex<W
 
 // The larger of two measures; a NaN stays, so that it never passes for a small number.
 template <class R> R worse(R a, R b) { return b > a || std::isnan(b) ? b : a; }
+
+// The parts of a system that have nothing to do with each other.
+class Parts {
+public:
+    explicit Parts(i64 n) : next_(n) { std::iota(next_.begin(), next_.end(), i64(0)); }
+
+    void join(i64 i, i64 j) { next_[of(i)] = of(j); }
+
+    // The part of this row and unknown, by one of its members.
+    i64 of(i64 i)
+    {
+        while (next_[i] != i) i = next_[i] = next_[next_[i]];
+        return i;
+    }
+
+    // Another member for each, or itself: together they tell all parts.
+    Array<i64>& members() { return next_; }
+
+private:
+    Array<i64> next_;
+};
 
 // op(A) as the solver's callers hold it: compressed rows of values or of square blocks, of which the even types have
 // the upper triangle. Vectors have order() rows and follow each other without gaps.
@@ -40,6 +63,9 @@ template <class T, class I> struct SystemMatrix {
 
     // For equilibrate(), the costs of op(A).
     void lower_costs(const Exponents& e, Exponents& least) const;
+
+    // Joins what the entries connect.
+    void join(Parts& parts) const;
 };
 
 template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli);
