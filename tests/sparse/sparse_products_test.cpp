@@ -1,5 +1,7 @@
 // Products of sparse matrices with a sparse result: A B in two stages, sypr and syrk.
+#include <functional>
 #include <map>
+#include <thread>
 
 #include "layer/sparse/arithmetic/stages.hpp"
 #include "sparse/arithmetic.hpp"
@@ -360,6 +362,24 @@ TEST(SparseProducts, SyprTakesTheMatrixOfTheMoment)
               VOK_SPARSE_SUCCESS);
     Symmetric<double, i32> product{a, at, &b}, expected{a, at, &other};
     EXPECT_TRUE(product.after({whole}) == expected.after({whole}));
+}
+
+// Each call replaces what the last one for the other triangle has left in the handle.
+TEST(SparseProducts, SeveralThreadsUseOneMatrixForSypr)
+{
+    constexpr i64 n = 60;
+    const Stored<double, i32> a({}, n, n, untidy(n, n)), at = adjoint(a), b({}, n, n, untidy(n, n));
+    const auto product_of = [&](i32 mode) {
+        return Symmetric<double, i32>{a, at, &b, VOK_SPARSE_NON_TRANSPOSE, {VOK_SPARSE_SYMMETRIC, mode, 50}}.after(
+            {whole});
+    };
+    const Product<double, i32> lower = product_of(VOK_SPARSE_LOWER), upper = product_of(VOK_SPARSE_UPPER);
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([&] {
+            for (int round = 0; round < 20; ++round)
+                ASSERT_TRUE(product_of(VOK_SPARSE_LOWER) == lower && product_of(VOK_SPARSE_UPPER) == upper);
+        });
 }
 
 TEST(SparseProducts, SymmetricProductsRefuseWhatTheyCannotCompute)

@@ -13,9 +13,10 @@ template <class I> FormatRecord<I>*& mirror_of(Handle<I>& handle, i32 fill)
     return fill == VOK_SPARSE_LOWER ? handle.lower_part : handle.upper_part;
 }
 
-// Where an entry of the full matrix comes from: twice the stored entry's position, and 1 more for its mirror image.
-// Every row also gets a diagonal entry from nowhere, so that it has one.
-constexpr i64 from_nowhere = -1;
+// Where an entry of the full matrix comes from: the stored entry's position in these units, with a bit for its mirror
+// image, for the diagonal, and for a place that has an entry already. Every row also gets a diagonal entry from
+// nowhere, so that it has one.
+constexpr i64 mirror_image = 1, diagonal = 2, repeated = 4, origin_unit = 8, from_nowhere = -origin_unit;
 
 // The full matrix with these origins in place of values, in sorted rows that may repeat a column.
 template <class I> i32 list_origins(const FormatRecord<I>& from, bool lower, FormatRecord<I>& to)
@@ -29,8 +30,8 @@ template <class I> i32 list_origins(const FormatRecord<I>& from, bool lower, For
             for (i64 k = from.rows_start[row] - base; k < from.rows_end[row] - base; ++k) {
                 const i64 column = from.col_indx[k] - base;
                 if (lower ? column > row : column < row) continue;
-                take(row, column, 2 * k);
-                if (column != row) take(column, row, 2 * k + 1);
+                take(row, column, k * origin_unit + (column == row ? diagonal : 0));
+                if (column != row) take(column, row, k * origin_unit + mirror_image);
             }
             if (lower) take(row, row, from_nowhere);
         }
@@ -54,16 +55,15 @@ template <class I> i32 list_origins(const FormatRecord<I>& from, bool lower, For
 
 // Adds a stored block or its mirror image to one of the full matrix. Of a block on the diagonal only the half on
 // the side of the triangle counts, and is mirrored onto the other one.
-template <class T, class I>
-void add_origin(const FormatRecord<I>& from, i64 origin, bool diagonal, bool lower, bool conjugated, T* to)
+template <class T, class I> void add_origin(const FormatRecord<I>& from, i64 origin, bool lower, bool conjugated, T* to)
 {
     const i64 b = from.block_size;
-    const T* block = static_cast<const T*>(from.values) + origin / 2 * b * b;
+    const T* block = static_cast<const T*>(from.values) + origin / origin_unit * b * b;
     // In storage, the lower half of a column-major block is the upper one of a row-major block.
     const bool stored_below = lower == (from.block_layout == row_major);
     for (i64 i = 0; i < b; ++i)
         for (i64 j = 0; j < b; ++j) {
-            const bool mirrored = diagonal ? (stored_below ? j > i : j < i) : origin % 2;
+            const bool mirrored = origin & diagonal ? (stored_below ? j > i : j < i) : origin & mirror_image;
             to[i * b + j] += mirrored ? conjugate_if(conjugated, block[j * b + i]) : block[i * b + j];
         }
 }
@@ -99,7 +99,10 @@ i32 mirror_positions(const FormatRecord<I>& from, bool lower, FormatRecord<I>& o
         for (i64 row = first; row < last; ++row) {
             to.rows_start[row] = I(position);
             for (i64 k = origins.rows_start[row]; k < origins.rows_end[row]; ++k)
-                if (is_first(origins, row, k)) to.col_indx[position++] = origins.col_indx[k];
+                if (is_first(origins, row, k))
+                    to.col_indx[position++] = origins.col_indx[k];
+                else
+                    static_cast<i64*>(origins.values)[k] |= repeated;
         }
     };
     status = count_and_fill(
@@ -115,17 +118,25 @@ void mirror_values(const FormatRecord<I>& from, bool lower, bool conjugated, con
     const Cuts cuts = cut_lines(origins, from.rows);
     const i64 numbers = i64(from.block_size) * from.block_size;
     run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
-        for (i64 row = cuts[size_t(piece)]; row < cuts[size_t(piece) + 1]; ++row) {
-            T* next = values + positions.rows_start[row] * numbers;
-            for (i64 k = origins.rows_start[row]; k < origins.rows_end[row]; ++k) {
-                if (is_first(origins, row, k)) {
-                    std::fill_n(next, numbers, T(0));
-                    next += numbers;
-                }
-                const i64 origin = static_cast<const i64*>(origins.values)[k];
-                if (origin != from_nowhere)
-                    add_origin(from, origin, origins.col_indx[k] == row, lower, conjugated, next - numbers);
+        const i64 first = cuts[size_t(piece)], last = cuts[size_t(piece) + 1];
+        const i64* origin = static_cast<const i64*>(origins.values) + origins.rows_start[first];
+        const i64* const end = static_cast<const i64*>(origins.values) + origins.rows_start[last];
+        T* next = values + positions.rows_start[first] * numbers;
+        if (numbers == 1) {
+            const T* const stored = static_cast<const T*>(from.values);
+            for (; origin < end; ++origin) {
+                T value = *origin < 0 ? T(0) : stored[*origin / origin_unit];
+                if (conjugated && *origin & mirror_image) value = conjugate(value);
+                if (*origin & repeated)
+                    next[-1] += value;
+                else
+                    *next++ = value;
             }
+            return;
+        }
+        for (; origin < end; ++origin) {
+            if (!(*origin & repeated)) next = std::fill_n(next, numbers, T(0));
+            if (*origin >= 0) add_origin(from, *origin, lower, conjugated, next - numbers);
         }
     });
 }

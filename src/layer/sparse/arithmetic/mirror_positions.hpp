@@ -1,5 +1,5 @@
-// The full matrix of a stored triangle for calls that each take the caller's values of the moment: its positions stay
-// in the handle while they hold.
+// The full matrix of a stored triangle, for calls that each take the caller's values of the moment. Its positions stay
+// in the handle.
 #pragma once
 
 #include "common/array.hpp"
@@ -16,6 +16,7 @@ public:
         lower_ = lower;
         const i32 status = mirror_positions(from, lower, origins_, full_);
         if (status != VOK_SPARSE_SUCCESS) return status;
+        vok_serv_free(std::exchange(origins_.col_indx, nullptr));  // full_ has them
         starts_.assign(from.rows_start, from.rows_start + from.rows);
         stored_.index_base = from.index_base;
         return count_and_fill(
