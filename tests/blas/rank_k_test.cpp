@@ -34,13 +34,13 @@ protected:
             if (!stored(i, j)) return before(i, j);
             return product(i, j) + beta * (hermitian && i == j ? T(std::real(before(i, j))) : before(i, j));
         });
-        expect_near(c.values, expected.values, this->accuracy);
+        expect_near(c.values, expected.values, this->accuracy_);
     }
 
     void check_all(const Shape& shape, T beta)
     {
         const auto [road, n, k] = shape;
-        accuracy = 2 * tolerance<T>(k);
+        accuracy_ = 2 * tolerance<T>(k);
         for (const char uplo : {'L', 'U'})
             for (const char trans : {'N', 'T'}) {
                 SCOPED_TRACE(testing::Message() << road << ' ' << uplo << trans << " beta " << beta);
@@ -63,10 +63,10 @@ private:
     {
         const Dense<T> left_a = operation(trans, a), left_b = operation(trans, b);
         const Dense<T> right_a = operation('T', left_a), right_b = operation('T', left_b);
-        check(uplo, sum(alpha, left_a * right_a, 0, left_a * right_a), beta, false,
-              [&](T* c, i64 ldc) { threaded::syrk(uplo, trans, n, k, alpha, a.data(), a.ld, beta, c, ldc); });
-        check(uplo, sum(alpha, left_a * right_b, alpha, left_b * right_a), beta, false, [&](T* c, i64 ldc) {
-            threaded::syr2k(uplo, trans, n, k, alpha, a.data(), a.ld, b.data(), b.ld, beta, c, ldc);
+        check(uplo, sum(alpha_, left_a * right_a, 0, left_a * right_a), beta, false,
+              [&](T* c, i64 ldc) { threaded::syrk(uplo, trans, n, k, alpha_, a.data(), a.ld, beta, c, ldc); });
+        check(uplo, sum(alpha_, left_a * right_b, alpha_, left_b * right_a), beta, false, [&](T* c, i64 ldc) {
+            threaded::syr2k(uplo, trans, n, k, alpha_, a.data(), a.ld, b.data(), b.ld, beta, c, ldc);
         });
     }
 
@@ -76,8 +76,8 @@ private:
         const Dense<T> right_a = operation('C', left_a), right_b = operation('C', left_b);
         check(uplo, sum(2, left_a * right_a, 0, left_a * right_a), beta, true,
               [&](T* c, i64 ldc) { threaded::herk(uplo, trans, n, k, Real<T>(2), a.data(), a.ld, beta, c, ldc); });
-        check(uplo, sum(alpha, left_a * right_b, conjugate(alpha), left_b * right_a), beta, true, [&](T* c, i64 ldc) {
-            threaded::her2k(uplo, trans, n, k, alpha, a.data(), a.ld, b.data(), b.ld, beta, c, ldc);
+        check(uplo, sum(alpha_, left_a * right_b, conjugate(alpha_), left_b * right_a), beta, true, [&](T* c, i64 ldc) {
+            threaded::her2k(uplo, trans, n, k, alpha_, a.data(), a.ld, b.data(), b.ld, beta, c, ldc);
         });
     }
 
@@ -85,13 +85,13 @@ private:
     {
         const char transb = trans == 'N' ? 'C' : 'N';
         const Dense<T> product = operation(trans, a) * operation(transb, b);
-        check(uplo, sum(alpha, product, 0, product), beta, false, [&](T* c, i64 ldc) {
-            threaded::gemmt(uplo, trans, transb, n, k, alpha, a.data(), a.ld, b.data(), b.ld, beta, c, ldc);
+        check(uplo, sum(alpha_, product, 0, product), beta, false, [&](T* c, i64 ldc) {
+            threaded::gemmt(uplo, trans, transb, n, k, alpha_, a.data(), a.ld, b.data(), b.ld, beta, c, ldc);
         });
     }
 
-    const T alpha = value<T>(0.5, -1);
-    Real<T> accuracy = 0;
+    const T alpha_ = value<T>(0.5, -1);
+    Real<T> accuracy_ = 0;
 };
 TYPED_TEST_SUITE(RankK, ValueTypes);
 

@@ -9,6 +9,7 @@
 #include "core/testing.h"
 #include "guarded.hpp"
 #include "layer/lapack/threaded.hpp"
+#include "layer/parallel/crew.hpp"
 #include "support.hpp"
 
 namespace vok::test {
@@ -97,6 +98,36 @@ TYPED_TEST(Hostile, TallFactorsAreOnlyRead)
                           column.data(), m, this->work.data(), this->lwork, &this->info);
         expected[0] = a[0];
         expect_near(column, expected, tolerance<T>(m));
+    }
+}
+
+// With several threads it is made up for, whether the machine is free or other calls have taken it.
+TYPED_TEST(Hostile, AWorkspaceOfOneEntryIsNeverOverrun)
+{
+    using T = TypeParam;
+    const ThreadCap cap(8);
+    for (const i64 n : {7, 50, 120, 360}) {
+        const auto a = random_values<T>(n * n);
+        auto r = a, expected_q = a;
+        std::vector<T> tau(n), expected_tau(n);
+        core::geqrf(n, n, expected_q.data(), n, expected_tau.data(), this->work.data(), this->lwork, &this->info);
+        const auto expected_r = expected_q;
+        core::orgqr(n, n, n, expected_q.data(), n, expected_tau.data(), this->work.data(), this->lwork, &this->info);
+        for (const bool busy : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "order " << n << (busy ? ", busy" : ""));
+            const Crew others(busy ? 8 : 1, 1e12);
+            const Guarded<T> one_entry(std::vector<T>(1));
+            if (n >= 350) {  // smaller ones always run on one thread, where the kernel refuses it
+                r = a;
+                threaded::geqrf(n, n, r.data(), n, tau.data(), one_entry.data(), 1, &this->info);
+                EXPECT_EQ(this->info, 0);
+                expect_near(r, expected_r, tolerance<T>(10 * n));
+            }
+            auto q = expected_r;
+            threaded::orgqr(n, n, n, q.data(), n, expected_tau.data(), one_entry.data(), 1, &this->info);
+            EXPECT_EQ(this->info, 0);
+            expect_near(q, expected_q, tolerance<T>(10 * n));
+        }
     }
 }
 

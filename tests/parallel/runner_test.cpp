@@ -185,22 +185,22 @@ public:
 
     std::vector<double> a = random_values<double>(n * n);
     const std::pair<const char*, std::function<void(double*)>> all[7] = {
-        {"gemm", [&](double* c) { threaded::gemm('N', 'N', n, n, n, 1.0, x, n, x, n, 0.0, c, n); }},
-        {"syrk", [&](double* c) { threaded::syrk('L', 'N', n, n, 1.0, x, n, 0.0, c, n); }},
-        {"trsm", [&](double* c) { threaded::trsm('L', 'L', 'N', 'N', n, n, 1.0, x, n, c, n); }},
-        {"getrf", [&](double* c) { threaded::getrf(n, n, c, n, pivots.data(), &info); }},
-        {"potrf", [&](double* c) { threaded::potrf('L', n, c, n, &info); }},
-        {"geqrf", [&](double* c) { threaded::geqrf(n, n, c, n, tau.data(), work.data(), n * n, &info); }},
+        {"gemm", [&](double* c) { threaded::gemm('N', 'N', n, n, n, 1.0, x_, n, x_, n, 0.0, c, n); }},
+        {"syrk", [&](double* c) { threaded::syrk('L', 'N', n, n, 1.0, x_, n, 0.0, c, n); }},
+        {"trsm", [&](double* c) { threaded::trsm('L', 'L', 'N', 'N', n, n, 1.0, x_, n, c, n); }},
+        {"getrf", [&](double* c) { threaded::getrf(n, n, c, n, pivots_.data(), &info_); }},
+        {"potrf", [&](double* c) { threaded::potrf('L', n, c, n, &info_); }},
+        {"geqrf", [&](double* c) { threaded::geqrf(n, n, c, n, tau_.data(), work_.data(), n * n, &info_); }},
         {"ormqr", [&](double* c) {
-             std::fill(tau.begin(), tau.end(), 1e-6);
-             threaded::ormqr('L', 'N', n, n, n, x, n, tau.data(), c, n, work.data(), n * n, &info);
+             std::fill(tau_.begin(), tau_.end(), 1e-6);
+             threaded::ormqr('L', 'N', n, n, n, x_, n, tau_.data(), c, n, work_.data(), n * n, &info_);
          }}};
 
 private:
-    const double* const x = a.data();
-    std::vector<double> tau = std::vector<double>(n), work = std::vector<double>(n * n);
-    std::vector<i64> pivots = std::vector<i64>(n);
-    i64 info = 0;
+    const double* const x_ = a.data();
+    std::vector<double> tau_ = std::vector<double>(n), work_ = std::vector<double>(n * n);
+    std::vector<i64> pivots_ = std::vector<i64>(n);
+    i64 info_ = 0;
 };
 
 TEST_F(Runner, RoutinesKeepToTheCap)
@@ -232,6 +232,28 @@ TEST_F(Runner, ALongCallIsJoinedByTheThreadsOfOneThatEndsBeforeIt)
         EXPECT_GT(in_kernels.most, 1) << name;
         expect_near(joined, alone, 1e-9);
     }
+}
+
+// Eight threads are busy with one call when another begins.
+TEST_F(Runner, ACallCountsOnItsPartOfTheMachineAndALongOneOnAll)
+{
+    constexpr double short_call = 1e6, long_call = 30e6;
+    const struct {
+        double first, second;
+        i64 threads;
+        bool complete;
+    } cases[] = {{short_call, short_call / 20, 1, true},
+                 {short_call, short_call, 4, false},
+                 {short_call, short_call * 9, 7, true},
+                 {long_call * 100, short_call, 1, true},
+                 {long_call * 100, long_call, 8, false}};
+    for (const auto& [first, second, threads, complete] : cases)
+        machine.execute([&] {
+            const Crew before(8, first), crew(8, second);
+            EXPECT_EQ(before.threads(), 8);
+            EXPECT_EQ(crew.threads(), threads) << second << " beside " << first;
+            EXPECT_EQ(crew.complete(), complete) << second << " beside " << first;
+        });
 }
 
 TEST_F(Runner, TwoArenasGetHalfOfTheMachineEach)

@@ -94,8 +94,8 @@ template <class T, class I> struct FactorProblem {
     }
 
 private:
-    std::mt19937 bits{7};
-    std::vector<std::set<i64>> linked;  // the nodes below each node that it has entries with
+    std::mt19937 bits_{7};
+    std::vector<std::set<i64>> linked_;  // the nodes below each node that it has entries with
 
     void make_nodes()
     {
@@ -107,12 +107,12 @@ private:
         block = fixed || recipe.storage == Storage::variable_blocks ? 3 : 1;
         for (i64 node = 0; node < nodes; ++node) {
             const bool varies = variable() && node < nodes - recipe.single_rows_at_end;
-            vb_row.push_back(vb_row.back() + (fixed ? 3 : varies ? 1 + bits() % 3 : 1));
+            vb_row.push_back(vb_row.back() + (fixed ? 3 : varies ? 1 + bits_() % 3 : 1));
             perm.push_back(I(nodes - node));
         }
         order = row_of(nodes);
         // Powers of two: scaling loses nothing.
-        for (i64 k = 0; k < 2 * nodes; ++k) scale.push_back(recipe.scaled ? std::ldexp(R(1), int(bits() % 9) - 4) : 1);
+        for (i64 k = 0; k < 2 * nodes; ++k) scale.push_back(recipe.scaled ? std::ldexp(R(1), int(bits_() % 9) - 4) : 1);
     }
 
     // Small entries all over, and a large one in each row, which lies where only the method's pivoting finds it.
@@ -120,11 +120,11 @@ private:
     {
         const std::vector<T> noise = random_values<T>(order * order);
         dense.assign(order * order, T(0));
-        linked.resize(nodes);
+        linked_.resize(nodes);
         for (i64 j = 0; j < nodes; ++j)
             for (i64 i = j; i < nodes; ++i) {
-                if (sn_of_node[i] != sn_of_node[j] && bits() % 1000 >= 1000 * recipe.density) continue;
-                linked[j].insert(i);
+                if (sn_of_node[i] != sn_of_node[j] && bits_() % 1000 >= 1000 * recipe.density) continue;
+                linked_[j].insert(i);
                 for (i64 c = row_of(j); c < row_of(j + 1); ++c)
                     for (i64 r = row_of(i); r < row_of(i + 1); ++r)
                         for (const auto& [p, q] : {std::pair(r, c), std::pair(c, r)})
@@ -137,18 +137,18 @@ private:
     {
         std::vector<i64> shuffled(end - first);
         std::iota(shuffled.begin(), shuffled.end(), first);
-        std::shuffle(shuffled.begin(), shuffled.end(), bits);
+        std::shuffle(shuffled.begin(), shuffled.end(), bits_);
         const bool definite = kind.method == solver::Method::cholesky;
         for (size_t k = 0; k < shuffled.size(); ++k) {
-            const T large = value<T>(2 + bits() % 100 / 50.0, 1) * R(definite || bits() % 2 ? 1 : -1);
+            const T large = value<T>(2 + bits_() % 100 / 50.0, 1) * R(definite || bits_() % 2 ? 1 : -1);
             const i64 i = shuffled[k];
             if (kind.has_upper()) {
                 set(i, first + k, large);
                 if (i != first + i64(k) && k % 2) at(i, i) = shuffled[i - first] == i ? at(i, i) : 0;
-            } else if (kind.method == solver::Method::bunch_kaufman && k + 1 < shuffled.size() && bits() % 3) {
+            } else if (kind.method == solver::Method::bunch_kaufman && k + 1 < shuffled.size() && bits_() % 3) {
                 set(i, i, 0);
                 set(i, shuffled[k + 1], large);
-                if (bits() % 4 == 0) set(shuffled[k + 1], shuffled[k + 1], large);
+                if (bits_() % 4 == 0) set(shuffled[k + 1], shuffled[k + 1], large);
                 ++k;
             } else {
                 set(i, i, large);
@@ -162,7 +162,7 @@ private:
         std::vector<std::vector<std::pair<I, I>>> sources(supernodes);
         for (i64 s = 0; s < supernodes; ++s) {
             const i64 first = sn_first[s] - 1, end = sn_first[s + 1] - 1;
-            for (i64 node = first; node < end; ++node) lists[s].insert(linked[node].begin(), linked[node].end());
+            for (i64 node = first; node < end; ++node) lists[s].insert(linked_[node].begin(), linked_[node].end());
             const auto below = lists[s].lower_bound(end);
             parent.push_back(below == lists[s].end() ? 0 : sn_of_node[*below]);
             if (parent[s]) lists[parent[s] - 1].insert(below, lists[s].end());
@@ -197,8 +197,8 @@ private:
     {
         const i64 first = sn_first[s] - 1, own = sn_first[s + 1] - 1 - first, count = row_ptr[s + 1] - row_ptr[s];
         const i64 other = rows[row_ptr[s] - 1 + place] - 1;
-        if (!linked[std::min(node, other)].contains(std::max(node, other))) return;
-        const bool mirrored = !kind.has_upper() && other != node && bits() % 2, turned = upper || mirrored;
+        if (!linked_[std::min(node, other)].contains(std::max(node, other))) return;
+        const bool mirrored = !kind.has_upper() && other != node && bits_() % 2, turned = upper || mirrored;
         const i64 row_node = turned ? node : other, column_node = turned ? other : node;
         const R factor = scale[perm[row_node] - 1 + (kind.has_upper() ? nodes : 0)] * scale[perm[column_node] - 1];
         const auto add_record = [&](i64 position) {

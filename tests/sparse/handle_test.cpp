@@ -223,14 +223,14 @@ TYPED_TEST(SparseHandle, MirrorsAStoredTriangle)
                                 if (i == j) expected(i, i) = kept;
                             }
                         const auto handle = this->unsorted(stored, block, layout, 1);
-                        ASSERT_EQ(sparse::ensure_mirror<T>(*handle, fill, conjugated), VOK_SPARSE_SUCCESS);
-                        const auto* full = mirror_of(*handle, fill, conjugated && is_complex<T>);
-                        ASSERT_TRUE(full);
-                        ASSERT_EQ((dense<T>(*full, handle->format, full->values)), expected)
+                        FormatRecord<i32> full;
+                        ASSERT_EQ(sparse::mirror<T>(*handle->matrix, fill == VOK_SPARSE_LOWER, conjugated, full),
+                                  VOK_SPARSE_SUCCESS);
+                        ASSERT_EQ((dense<T>(full, handle->format, full.values)), expected)
                             << "fill " << fill << ", blocks of " << block << ", layout " << layout;
-                        EXPECT_TRUE(lines_sorted(*full, 0, full->rows));
-                        for (i32 row = 0; row < full->rows; ++row)
-                            ASSERT_EQ(full->col_indx[full->diag_data->row_positions->diag_pos[row]], row);
+                        EXPECT_TRUE(lines_sorted(full, 0, full.rows));
+                        for (i32 row = 0; row < full.rows; ++row)
+                            ASSERT_EQ(full.col_indx[full.diag_data->row_positions->diag_pos[row]], row);
                     }
 }
 
@@ -337,7 +337,7 @@ TYPED_TEST(SparseHandle, SurvivesMissingMemory)
         [](auto& handle) { return ensure_diag<T>(*handle.matrix, triangular(VOK_SPARSE_LOWER), true); },
         [](auto& handle) { return api::transposeMatrix(&handle, VOK_SPARSE_TRANSPOSE); },
         [](auto& handle) { return api::transposeMatrix(&handle, VOK_SPARSE_CONJUGATE_TRANSPOSE); },
-        [](auto& handle) { return sparse::ensure_mirror<T>(handle, VOK_SPARSE_LOWER, false); },
+        [](auto& handle) { return sparse::ensure_mirror<T>(handle, VOK_SPARSE_LOWER); },
     };
     for (const i32 block : {1, 3}) {
         const auto handle = this->unsorted(a, block, VOK_SPARSE_ROW_MAJOR, 0);

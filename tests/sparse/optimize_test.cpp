@@ -146,23 +146,27 @@ void change(Vector& values)
     for (size_t i = 0; i < values.size(); ++i) values[i] *= 1 + double(i % 3) / 8;
 }
 
-TEST(Optimize, AHintGivenAgainBringsTheNewValues)
+// Whether the hint was there before or is the first of its kind.
+TEST(Optimize, AnyHintBringsTheNewValues)
 {
     const ThreadCap cap(8);
-    for (const Kind kind : {Kind::tidy, Kind::untidy, Kind::blocks_of_3, Kind::blocks_of_4})
-        for (const Use& use : uses_of(kind)) {
-            SCOPED_TRACE(testing::Message() << use.name << ", kind " << int(kind));
-            Given given(kind), fresh(kind);
-            prepare(use, given);
-            const Vector before = use.result(given);
-            change(given.values());
-            change(fresh.values());
-            prepare(use, given);
-            prepare(use, fresh);
-            const Vector after = use.result(given);
-            EXPECT_TRUE(after != before);
-            expect_near(after, use.result(fresh), 1e-12);
-        }
+    for (const Kind kind : {Kind::tidy, Kind::untidy, Kind::blocks_of_3, Kind::blocks_of_4}) {
+        const std::vector<Use> uses = uses_of(kind);
+        for (size_t i = 0; i < uses.size(); ++i)
+            for (const size_t later : {i, (i + 1) % uses.size()}) {
+                SCOPED_TRACE(testing::Message() << uses[i].name << ", then " << uses[later].name << ", " << int(kind));
+                Given given(kind), fresh(kind);
+                prepare(uses[i], given);
+                const Vector before = uses[i].result(given);
+                change(given.values());
+                change(fresh.values());
+                prepare(uses[later], given);
+                prepare(uses[i], fresh);
+                const Vector after = uses[i].result(given);
+                EXPECT_TRUE(after != before);
+                expect_near(after, uses[i].result(fresh), 1e-12);
+            }
+    }
 }
 
 TEST(Optimize, EveryStepOfATimeLoopFindsTheSameHints)

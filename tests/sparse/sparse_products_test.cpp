@@ -315,8 +315,6 @@ TEST(SparseProducts, SymmetricProductsLeaveNothingWithoutMemory)
     for (const auto* middle : {&b, decltype(&b)()}) {
         Symmetric<double, i32> product{a, at, middle};
         product.after({whole});
-        const auto* const kept = b.get()->lower_part;
-        ASSERT_TRUE(kept);
         for (i64 allowed = 0; allowed == 0 || !product.values; ++allowed) {
             product.clear();
             ASSERT_EQ(product.call(count), VOK_SPARSE_SUCCESS);
@@ -327,8 +325,41 @@ TEST(SparseProducts, SymmetricProductsLeaveNothingWithoutMemory)
             EXPECT_EQ(product.starts || product.columns, status == VOK_SPARSE_SUCCESS);
             ASSERT_LT(allowed, 20);
         }
-        EXPECT_EQ(b.get()->lower_part, kept);
     }
+}
+
+// The caller needs no hint for new values, other places of the entries, or other arrays.
+TEST(SparseProducts, SyprTakesTheMatrixOfTheMoment)
+{
+    constexpr i64 n = 5;
+    using Matrix = Stored<double, i32>;
+    const Matrix a({}, 7, n, untidy(7, n)), at = adjoint(a);
+    Matrix b({}, n, n, untidy(n, n)), fresh({}, n, n, untidy(n, n)), other({}, n, n, band(n, n, {-2, 0}));
+    const std::function<void()> changes[] = {
+        [] {},
+        [&] { std::ranges::for_each(b.values, [](double& value) { value *= 2; }); },
+        [&] { std::ranges::for_each(b.indices, [](i32& column) { column = n - 1 - column; }); },
+        [&] { ASSERT_EQ(api::order(b.get()), VOK_SPARSE_SUCCESS); },
+    };
+    for (const i32 mode : {VOK_SPARSE_LOWER, VOK_SPARSE_UPPER}) {
+        Symmetric<double, i32> product{a, at, &b}, expected{a, at, &fresh};
+        product.descr.mode = expected.descr.mode = mode;
+        for (const auto& change : changes) {
+            change();
+            std::ranges::copy(b.indices, fresh.indices.begin());
+            std::ranges::copy(b.values, fresh.values.begin());
+            fresh.handle = owned<i32>([&](auto dest) {
+                return api::create_csr(as<double>, dest, 0, i32(n), i32(n), fresh.starts.data(), &fresh.starts[1],
+                                       fresh.indices.data(), fresh.values.data());
+            });
+            EXPECT_TRUE(product.after({count, finalize}) == expected.after({whole})) << &change - changes;
+        }
+    }
+    ASSERT_EQ(api::set_csr_data_arrays(as<double>, b.get(), 0, 0, 0, 0, other.starts.data(), &other.starts[1],
+                                       other.indices.data(), other.values.data()),
+              VOK_SPARSE_SUCCESS);
+    Symmetric<double, i32> product{a, at, &b}, expected{a, at, &other};
+    EXPECT_TRUE(product.after({whole}) == expected.after({whole}));
 }
 
 TEST(SparseProducts, SymmetricProductsRefuseWhatTheyCannotCompute)

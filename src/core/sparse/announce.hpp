@@ -5,7 +5,7 @@
 
 namespace vok::sparse {
 
-// A hint that is there already is the caller's way to say that the values have changed.
+// Any hint, also one that is there already, may come because the values have changed.
 template <class I>
 i32 add_hint(Handle<I>* matrix, OpHint<I>* Handle<I>::*list, i32 operation, Descr descr, I expected_calls,
              i32 dense_layout = 0, i32 sor_type = 0)
@@ -16,7 +16,7 @@ i32 add_hint(Handle<I>* matrix, OpHint<I>* Handle<I>::*list, i32 operation, Desc
         if (hint->operation == operation && same_use(hint->descr, descr) && hint->dense_layout == dense_layout &&
             hint->sor_type == sor_type) {
             hint->expected_calls = expected_calls;
-            matrix->renewed = true;
+            matrix->has_new_hint = true;
             return VOK_SPARSE_SUCCESS;
         }
     auto* hint = new OpHint<I>;
@@ -27,6 +27,7 @@ i32 add_hint(Handle<I>* matrix, OpHint<I>* Handle<I>::*list, i32 operation, Desc
     hint->dense_layout = dense_layout;
     hint->sor_type = sor_type;
     hint->next = std::exchange(matrix->*list, hint);  // the latest hint is found first
+    matrix->has_new_hint = true;
     return VOK_SPARSE_SUCCESS;
 }
 

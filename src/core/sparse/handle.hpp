@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <limits>
 #include <memory>
 #include <utility>
@@ -275,10 +276,10 @@ template <class I> struct Handle : CoreAllocated {
     };
     std::unique_ptr<FormatRecord<I>> original;  // the caller's arrays, or null
     FormatRecord<I>* transpose = nullptr;
-    FormatRecord<I>* lower_part = nullptr;  // the full matrix of a stored triangle,
+    FormatRecord<I>* lower_part = nullptr;  // the full symmetric matrix of a stored triangle
     FormatRecord<I>* upper_part = nullptr;
-    FormatRecord<I>* lower_conj = nullptr;  // and with its other half conjugated
-    FormatRecord<I>* upper_conj = nullptr;
+    // Only its positions, from the last sypr. Calls that overlap share them, and each may replace them.
+    std::atomic<std::shared_ptr<const StageData>> mirror_positions;
     OpHint<I>* trsv_hints = nullptr;
     OpHint<I>* trsm_hints = nullptr;
     OpHint<I>* mv_hints = nullptr;
@@ -287,7 +288,7 @@ template <class I> struct Handle : CoreAllocated {
     OpHint<I>* symgs_hints = nullptr;
     OpHint<I>* lu_smoother_hints = nullptr;
     OpHint<I>* sorv_hints = nullptr;
-    bool renewed = false;  // a hint was given again, so the values may be others
+    bool has_new_hint = false;  // since the last optimize, so the values may be others
     StageData* qr_data = nullptr;
     bool qr_tolerant = false;  // QR looks for dependent columns; a hint, which outlives qr_data
 
@@ -316,14 +317,14 @@ template <class I> struct Handle : CoreAllocated {
     void forget_derived()
     {
         delete std::exchange(qr_data, nullptr);
+        mirror_positions.store(nullptr);
         forget_prepared();
     }
 
     // For new values at the same positions: QR has analysed only these, and reads the values when it factors.
     void forget_prepared()
     {
-        for (FormatRecord<I>** part : {&transpose, &lower_part, &upper_part, &lower_conj, &upper_conj})
-            delete std::exchange(*part, nullptr);
+        for (FormatRecord<I>** part : {&transpose, &lower_part, &upper_part}) delete std::exchange(*part, nullptr);
         for (OpHint<I>* hint : hint_lists())
             for (; hint; hint = hint->next) hint->stored_entry = hint->second_entry = nullptr;
         if (format == coo || !matrix) return;

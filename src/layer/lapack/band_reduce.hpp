@@ -40,26 +40,27 @@ template <class T> class BandReduction {
 
 public:
     BandReduction(const core::Band<T>& band, R* d, R* e, i64 most_threads)
-        : band(band), d(d), e(e), sweeps(band.n - rows_left)
+        : band_(band), d_(d), e_(e), sweeps_(band.n - rows_left)
     {
-        if (sweeps < 1) return;
-        while (height < most_sweeps && 2 * (height + 1) * (height + 1) * band.kd * band.kd <= values_in_tile) ++height;
-        tile_rows = ceil_div(sweeps, height);
-        for (i64 row = 0; row < tile_rows; ++row) longest = std::max(longest, last_place(row) - row + 1);
+        if (sweeps_ < 1) return;
+        while (height_ < most_sweeps && 2 * (height_ + 1) * (height_ + 1) * band.kd * band.kd <= values_in_tile)
+            ++height_;
+        tile_rows_ = ceil_div(sweeps_, height_);
+        for (i64 row = 0; row < tile_rows_; ++row) longest_ = std::max(longest_, last_place(row) - row + 1);
         // So many tiles can run at the same time.
-        const i64 steps = steps_of(0), side_by_side = (steps + 2 * height) / (4 * height);
-        if (steps >= shared_from) threads = std::clamp<i64>(side_by_side, 1, most_threads);
-        scratch = Buffer<T>(threads * scratch_size(), 128);
-        waits = Buffer<uint8_t>(tile_rows * longest);
+        const i64 steps = steps_of(0), side_by_side = (steps + 2 * height_) / (4 * height_);
+        if (steps >= shared_from) threads_ = std::clamp<i64>(side_by_side, 1, most_threads);
+        scratch_ = Buffer<T>(threads_ * scratch_size(), 128);
+        waits_ = Buffer<uint8_t>(tile_rows_ * longest_);
     }
 
-    bool has_memory() const { return sweeps < 1 || (scratch && waits); }
+    bool has_memory() const { return sweeps_ < 1 || (scratch_ && waits_); }
 
     void run()
     {
-        if (threads > 1) return run_tiles();
-        for (i64 row = 0; row < tile_rows; ++row)
-            for (i64 place = row; place <= last_place(row); ++place) work_on({row, place}, scratch.data());
+        if (threads_ > 1) return run_tiles();
+        for (i64 row = 0; row < tile_rows_; ++row)
+            for (i64 place = row; place <= last_place(row); ++place) work_on({row, place}, scratch_.data());
     }
 
 private:
@@ -68,31 +69,31 @@ private:
         i64 row, place;
     };
 
-    i64 steps_of(i64 sweep) const { return (band.n - 2 - sweep) / band.kd + 1; }
-    i64 sweeps_end(i64 row) const { return std::min((row + 1) * height, sweeps); }
+    i64 steps_of(i64 sweep) const { return (band_.n - 2 - sweep) / band_.kd + 1; }
+    i64 sweeps_end(i64 row) const { return std::min((row + 1) * height_, sweeps_); }
     i64 last_place(i64 row) const
     {
         // Reaching to where the next row starts, so that each of its tiles follows one of this row.
         const i64 sweep = sweeps_end(row) - 1;
-        return std::max((2 * sweep + steps_of(sweep) - 1) / (2 * height), row + 1);
+        return std::max((2 * sweep + steps_of(sweep) - 1) / (2 * height_), row + 1);
     }
 
     // Up to four vectors, rounded up to whole cache lines.
-    i64 scratch_size() const { return ceil_div(4 * band.kd, 64) * 64; }
+    i64 scratch_size() const { return ceil_div(4 * band_.kd, 64) * 64; }
 
     void work_on(Tile tile, T* own) const
     {
-        for (i64 sweep = tile.row * height; sweep < sweeps_end(tile.row); ++sweep) {
-            const i64 start = 2 * (tile.place * height - sweep);
-            const i64 end = std::min(start + 2 * height, steps_of(sweep));
+        for (i64 sweep = tile.row * height_; sweep < sweeps_end(tile.row); ++sweep) {
+            const i64 start = 2 * (tile.place * height_ - sweep);
+            const i64 end = std::min(start + 2 * height_, steps_of(sweep));
             for (i64 step = std::max<i64>(start, 0); step < end; ++step) {
-                const i64 first = sweep + 1 + step * band.kd;
+                const i64 first = sweep + 1 + step * band_.kd;
                 T tau;
-                band.push_bulge(first, step == 0 ? sweep : first - band.kd, own, &tau, own + band.kd,
-                                is_complex<T> ? own + 2 * band.kd : nullptr);
+                band_.push_bulge(first, step == 0 ? sweep : first - band_.kd, own, &tau, own + band_.kd,
+                                 is_complex<T> ? own + 2 * band_.kd : nullptr);
                 if (step > 0) continue;
-                d[sweep] = std::real(band.entry(sweep, sweep));
-                e[sweep] = std::real(band.entry(sweep + 1, sweep));
+                d_[sweep] = std::real(band_.entry(sweep, sweep));
+                e_[sweep] = std::real(band_.entry(sweep + 1, sweep));
             }
         }
     }
@@ -100,19 +101,19 @@ private:
     void run_tiles() const
     {
         // How many of its predecessors each tile still waits for.
-        for (i64 row = 0; row < tile_rows; ++row)
-            for (i64 i = 0; i < longest; ++i)
-                waits[row * longest + i] = uint8_t((i > 0) + (row > 0 && row + i <= last_place(row - 1)));
+        for (i64 row = 0; row < tile_rows_; ++row)
+            for (i64 i = 0; i < longest_; ++i)
+                waits_[row * longest_ + i] = uint8_t((i > 0) + (row > 0 && row + i <= last_place(row - 1)));
         const auto becomes_ready = [&](Tile tile) {
-            if (tile.row == tile_rows || tile.place < tile.row || tile.place > last_place(tile.row)) return false;
-            return std::atomic_ref(waits[tile.row * longest + tile.place - tile.row]).fetch_sub(1) == 1;
+            if (tile.row == tile_rows_ || tile.place < tile.row || tile.place > last_place(tile.row)) return false;
+            return std::atomic_ref(waits_[tile.row * longest_ + tile.place - tile.row]).fetch_sub(1) == 1;
         };
         tbb::concurrent_queue<Tile> ready;
         ready.push({0, 0});
-        run_on_demand(threads, [&](Reserve& reserve, i64 runner) {
+        run_on_demand(threads_, [&](Reserve& reserve, i64 runner) {
             for (Tile tile; ready.try_pop(tile);)
                 for (bool more = true; more;) {
-                    work_on(tile, &scratch[runner * scratch_size()]);
+                    work_on(tile, &scratch_[runner * scratch_size()]);
                     const Tile next{tile.row, tile.place + 1}, below{tile.row + 1, tile.place};
                     const bool next_ready = becomes_ready(next), below_ready = becomes_ready(below);
                     if (next_ready && below_ready) {
@@ -125,12 +126,12 @@ private:
         });
     }
 
-    const core::Band<T> band;
-    R *const d, *const e;
-    const i64 sweeps;
-    i64 height = 1, tile_rows = 0, longest = 0, threads = 1;
-    Buffer<T> scratch;
-    Buffer<uint8_t> waits;
+    const core::Band<T> band_;
+    R *const d_, *const e_;
+    const i64 sweeps_;
+    i64 height_ = 1, tile_rows_ = 0, longest_ = 0, threads_ = 1;
+    Buffer<T> scratch_;
+    Buffer<uint8_t> waits_;
 };
 
 // Entry (i, j) of a stored upper triangle becomes entry (j, i) of a lower one in the same place. For complex

@@ -106,7 +106,8 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
     const i64 wanted = order < 0 || (lda < m && lwork != -1) ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n);
     if (wanted < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
 
-    // The load of the machine decides between the two roads, so the workspace has to suit both.
+    // The load of the machine decides between the two roads, so the workspace has to suit both, and one that is too
+    // short for both is made up for on both.
     const i64 factors = nb * order;
     T for_one_thread = 0;
     core::geqrf(m, n, a, m, tau, &for_one_thread, -1, info);
@@ -117,8 +118,12 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
         const Workspace<T> t(work, lwork, width * order);
         return t && QrBlocks<T>{m, n, a, lda, tau, t.data(), crew.threads(), {order, n, width}}.factor();
     };
-    if (lwork != -1 && !on_threads()) core::geqrf(m, n, a, lda, tau, work, lwork, info);
-    work[0] = work_size<T>(std::max(factors, i64(std::real(for_one_thread))));
+    const i64 room = i64(std::real(for_one_thread));
+    if (lwork != -1 && !on_threads()) {
+        const Workspace<T> space(work, lwork, room);
+        core::geqrf(m, n, a, lda, tau, space ? space.data() : work, space ? std::max(lwork, room) : lwork, info);
+    }
+    work[0] = work_size<T>(std::max(factors, room));
 }
 
 // One panel with its triangular factor. Entries of `t` below its diagonal are scratch.

@@ -43,21 +43,21 @@ template <class T> struct DoneColumns {
 template <class T> class PanelWork {
 public:
     PanelWork(bool upper, i64 n, i64 nb, i64 pieces)
-        : pieces(pieces), upper(upper), n(n), nb(nb), memory(n + pieces * vectors * n + (1 + pieces) * 2 * nb, 128)
+        : pieces_(pieces), upper_(upper), n_(n), nb_(nb), memory_(n + pieces * vectors * n + (1 + pieces) * 2 * nb, 128)
     {
-        if (!memory) return;
-        turned = memory.data();
-        shares = turned + n;
-        coefficients = shares + pieces * vectors * n;
+        if (!memory_) return;
+        turned_ = memory_.data();
+        shares_ = turned_ + n;
+        coefficients_ = shares_ + pieces * vectors * n;
     }
-    explicit operator bool() const { return bool(memory); }
+    explicit operator bool() const { return bool(memory_); }
 
     // column -= V conj(W(i, :)) + W conj(V(i, :)), where `row` starts in row i.
     void update(i64 rows, const DoneColumns<T>& done, const DoneColumns<T>& row, T* column) const
     {
         for (i64 j = 0; j < done.count; ++j) {
-            coefficients[j] = conjugate(row.w[j * done.ldw]);
-            coefficients[nb + j] = conjugate(row.v[j * done.ldv]);
+            coefficients_[j] = conjugate(row.w[j * done.ldw]);
+            coefficients_[nb_ + j] = conjugate(row.v[j * done.ldv]);
         }
         subtract(rows, done, column);
     }
@@ -65,24 +65,24 @@ public:
     // result := (A - V W' - W V') x for what is left of the matrix. Leaves W' x and V' x in the coefficients.
     void multiply(i64 order, const T* a, i64 lda, const DoneColumns<T>& done, T* x, T* result)
     {
-        const core::Turned<T> both = core::turn(order, x, is_complex<T> ? turned : nullptr);
-        run_parallel(pieces, [&](i64 piece) {
-            const Slice touched = rows_of(order, piece), own = slice_even(order, pieces, piece);
+        const core::Turned<T> both = core::turn(order, x, is_complex<T> ? turned_ : nullptr);
+        run_parallel(pieces_, [&](i64 piece) {
+            const Slice touched = rows_of(order, piece), own = slice_even(order, pieces_, piece);
             const core::Collected<T> share = share_of(piece);
             share.from(touched.first).clear(touched.size);
-            core::multiply_triangle(upper, order, a, lda, columns_of(order, piece), both, share);
+            core::multiply_triangle(upper_, order, a, lda, columns_of(order, piece), both, share);
             share.from(touched.first).finish(touched.size);
 
             const DoneColumns<T> part = done.from(own.first);
-            T* const sums = coefficients + (1 + piece) * 2 * nb;
-            std::fill_n(sums, 2 * nb, T(0));  // a piece without rows leaves them alone
+            T* const sums = coefficients_ + (1 + piece) * 2 * nb_;
+            std::fill_n(sums, 2 * nb_, T(0));  // a piece without rows leaves them alone
             core::gemv('C', own.size, done.count, T(1), part.w, done.ldw, x + own.first, 1, T(0), sums, 1);
-            core::gemv('C', own.size, done.count, T(1), part.v, done.ldv, x + own.first, 1, T(0), sums + nb, 1);
+            core::gemv('C', own.size, done.count, T(1), part.v, done.ldv, x + own.first, 1, T(0), sums + nb_, 1);
         });
-        std::fill_n(coefficients, 2 * nb, T(0));
+        std::fill_n(coefficients_, 2 * nb_, T(0));
         std::fill_n(result, order, T(0));
-        for (i64 piece = 0; piece < pieces; ++piece) {
-            for (i64 j = 0; j < 2 * nb; ++j) coefficients[j] += coefficients[(1 + piece) * 2 * nb + j];
+        for (i64 piece = 0; piece < pieces_; ++piece) {
+            for (i64 j = 0; j < 2 * nb_; ++j) coefficients_[j] += coefficients_[(1 + piece) * 2 * nb_ + j];
             const Slice touched = rows_of(order, piece);
             const T* const share = share_of(piece).x;
             for (i64 i = touched.first; i < touched.first + touched.size; ++i) result[i] += share[i];
@@ -91,8 +91,8 @@ public:
     }
 
     // W' x and V' x.
-    const T* of_w() const { return coefficients; }
-    const T* of_v() const { return coefficients + nb; }
+    const T* of_w() const { return coefficients_; }
+    const T* of_v() const { return coefficients_ + nb_; }
 
 private:
     static constexpr i64 vectors = is_complex<T> ? 2 : 1;
@@ -108,28 +108,28 @@ private:
     Slice columns_of(i64 order, i64 piece) const
     {
         const auto start = [&](i64 p) {
-            const double part = double(p) / double(pieces);
-            return i64(double(order) * (upper ? std::sqrt(part) : 1 - std::sqrt(1 - part)));
+            const double part = double(p) / double(pieces_);
+            return i64(double(order) * (upper_ ? std::sqrt(part) : 1 - std::sqrt(1 - part)));
         };
         return {start(piece), start(piece + 1) - start(piece)};
     }
     Slice rows_of(i64 order, i64 piece) const
     {
         const Slice columns = columns_of(order, piece);
-        return upper ? Slice{0, columns.first + columns.size} : Slice{columns.first, order - columns.first};
+        return upper_ ? Slice{0, columns.first + columns.size} : Slice{columns.first, order - columns.first};
     }
 
     core::Collected<T> share_of(i64 piece) const
     {
-        T* const start = shares + piece * vectors * n;
-        return {start, is_complex<T> ? start + n : nullptr};
+        T* const start = shares_ + piece * vectors * n_;
+        return {start, is_complex<T> ? start + n_ : nullptr};
     }
 
-    const i64 pieces;
-    const bool upper;
-    const i64 n, nb;
-    Buffer<T> memory;
-    T *turned = nullptr, *shares = nullptr, *coefficients = nullptr;
+    const i64 pieces_;
+    const bool upper_;
+    const i64 n_, nb_;
+    Buffer<T> memory_;
+    T *turned_ = nullptr, *shares_ = nullptr, *coefficients_ = nullptr;
 };
 
 // The sum of conj(x[i]) y[i].

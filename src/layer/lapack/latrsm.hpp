@@ -38,19 +38,19 @@ public:
     ScaledColumn() = default;
 
     // Scales the values down at once when they are close to overflow already.
-    ScaledColumn(i64 order_, T* v_, R* scale_, T shift_, R diagmin)
-        : order(order_), v(v_), scale(scale_), shift(shift_), floor(std::max(diagmin, eps * magnitude(shift_)))
+    ScaledColumn(i64 order, T* v, R* scale, T shift, R diagmin)
+        : order(order), v_(v), scale_(scale), shift_(shift), floor_(std::max(diagmin, eps * magnitude(shift)))
     {
         *scale = 1;
         for (i64 i = 0; i < order; ++i) {
             const R half = (std::abs(v[i].real()) + std::abs(v[i].imag())) * R(0.5);
-            if (half > bound) bound = half;
+            if (half > bound_) bound_ = half;
         }
-        if (bound > huge * R(0.5)) {
-            shrink(huge * R(0.5) / bound);
-            bound = huge;
+        if (bound_ > huge * R(0.5)) {
+            shrink(huge * R(0.5) / bound_);
+            bound_ = huge;
         } else {
-            bound *= 2;
+            bound_ *= 2;
         }
     }
 
@@ -60,16 +60,16 @@ public:
         const T* const column = triangle.column(i);
         const R growth = triangle.colnorm[i];
         divide(i, diagonal(column[i]) * triangle.tfactor, growth);
-        const R size = magnitude(v[i]);
+        const R size = magnitude(v_[i]);
         if (size > 1) {
             const R shrunk = 1 / size;
-            if (growth > (huge - bound) * shrunk) shrink(R(0.5) * shrunk);
-        } else if (size * growth > huge - bound) {
+            if (growth > (huge - bound_) * shrunk) shrink(R(0.5) * shrunk);
+        } else if (size * growth > huge - bound_) {
             shrink(R(0.5));
         }
         if (i == 0) return;
-        core::axpy(i, -v[i] * triangle.tfactor, column, 1, v, 1);
-        bound = core::largest_magnitude(i, v);
+        core::axpy(i, -v_[i] * triangle.tfactor, column, 1, v_, 1);
+        bound_ = core::largest_magnitude(i, v_);
     }
 
     // The same for the conjugate transpose, where entry k is found from those before it. The column's block
@@ -80,8 +80,8 @@ public:
         const T divisor = conjugate(diagonal(column[k])) * triangle.tfactor;
         T factor = triangle.tfactor;
         bool divided = false;
-        R shrunk = 1 / std::max(bound, R(1));
-        if (triangle.colnorm[k] > (huge - magnitude(v[k])) * shrunk) {
+        R shrunk = 1 / std::max(bound_, R(1));
+        if (triangle.colnorm[k] > (huge - magnitude(v_[k])) * shrunk) {
             shrunk *= R(0.5);
             if (const R size = magnitude(divisor); size > 1) {
                 shrunk = std::min(R(1), shrunk * size);
@@ -90,22 +90,22 @@ public:
             }
             if (shrunk < 1) {
                 shrink(shrunk);
-                bound *= shrunk;
+                bound_ *= shrunk;
             }
         }
         // The factor comes first: it is what keeps the products from overflowing.
         T sum = 0;
         if (factor == T(1))
-            sum = core::dotc(k, column, 1, v, 1);
+            sum = core::dotc(k, column, 1, v_, 1);
         else
-            for (i64 i = 0; i < k; ++i) sum += product(product(conjugate(column[i]), factor), v[i]);
+            for (i64 i = 0; i < k; ++i) sum += product(product(conjugate(column[i]), factor), v_[i]);
         if (divided) {
-            v[k] = v[k] / divisor - sum;
+            v_[k] = v_[k] / divisor - sum;
         } else {
-            v[k] -= sum;
+            v_[k] -= sum;
             divide(k, divisor, 1);
         }
-        bound = std::max(bound, magnitude(v[k]));
+        bound_ = std::max(bound_, magnitude(v_[k]));
     }
 
     i64 order = 0;
@@ -113,39 +113,39 @@ public:
 private:
     void shrink(R factor)
     {
-        core::scal(order, factor, v, 1);
-        *scale *= factor;
+        core::scal(order, factor, v_, 1);
+        *scale_ *= factor;
     }
 
     T diagonal(T entry) const
     {
-        const T shifted = entry - shift;
-        return magnitude(shifted) < floor ? T(floor) : shifted;
+        const T shifted = entry - shift_;
+        return magnitude(shifted) < floor_ ? T(floor_) : shifted;
     }
 
     void divide(i64 i, T divisor, R growth)
     {
-        const R size = magnitude(divisor), entry = magnitude(v[i]);
+        const R size = magnitude(divisor), entry = magnitude(v_[i]);
         if (!(size > 0)) {
             // A singular system: from here on the column becomes a solution for the right-hand side 0.
-            std::fill_n(v, order, T(0));
-            v[i] = 1;
-            *scale = bound = 0;
+            std::fill_n(v_, order, T(0));
+            v_[i] = 1;
+            *scale_ = bound_ = 0;
             return;
         }
         if (size < 1 && entry > size * huge) {
             R shrunk = size > tiny ? 1 / entry : size * huge / entry;
             if (size <= tiny && growth > 1) shrunk /= growth;
             shrink(shrunk);
-            bound *= shrunk;
+            bound_ *= shrunk;
         }
-        v[i] = v[i] / divisor;
+        v_[i] = v_[i] / divisor;
     }
 
-    T* v = nullptr;
-    R* scale = nullptr;
-    T shift = 0;
-    R floor = 0, bound = 0;  // the least diagonal entry, and what no entry of v exceeds
+    T* v_ = nullptr;
+    R* scale_ = nullptr;
+    T shift_ = 0;
+    R floor_ = 0, bound_ = 0;  // the least diagonal entry, and what no entry of v exceeds
 };
 
 // Right-hand sides that walk through the triangle together, so that each of its columns is fetched once

@@ -195,13 +195,15 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
         *work = n == 0 ? T(1) : work_size<T>(needed);
         return;
     }
-    if (tiny) return core::org2r(m, n, k, a, lda, tau, work, info);
 
     const bool worth = double(m) * double(n) * double(k) >= least_generated_work;
     const Crew crew(worth ? threads : 1, blas::work_of<T>(m, n, k) * blas::nanoseconds_per_work);
-    const Workspace<T> space(work, lwork, crew.threads() > 1 ? needed : 0);
-    if (crew.threads() == 1 || !space) {
-        core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
+    const i64 room = tiny || crew.threads() > 1 ? needed : n * nb;
+    const Workspace<T> space(work, lwork, room);
+    if (!space) return core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
+    if (tiny) return core::org2r(m, n, k, a, lda, tau, space.data(), info);
+    if (crew.threads() == 1) {
+        core::orgqr(m, n, k, a, lda, tau, space.data(), std::max(lwork, room), info);
         *work = work_size<T>(needed);
         return;
     }

@@ -21,17 +21,17 @@ class Merge {
 public:
     // `size` rows from `first` on, the first `half` of them in the first block. `work` has 13 size values.
     Merge(i64 first, i64 size, i64 half, i64 nb, i64 n, double* d, double* q, double* vectors, i64 ld, double* work)
-        : first(first), size(size), half(half), nb(nb), n(n), d(d + first), q(q), vectors(vectors), ld(ld)
+        : first_(first), size_(size), half_(half), nb_(nb), n_(n), d_(d + first), q_(q), vectors_(vectors), ld_(ld)
     {
-        double** const reals[] = {&z, &poles, &weights, &cosines, &sines, &lambda, &products, &scratch};
+        double** const reals[] = {&z_, &poles_, &weights_, &cosines_, &sines_, &lambda_, &products_, &scratch_};
         for (double** array : reals) *array = std::exchange(work, work + size);
-        i64** const integers[] = {&position, &kept, &small, &rotated, &partner};
+        i64** const integers[] = {&position_, &kept_, &small_, &rotated_, &partner_};
         for (i64** array : integers) *array = reinterpret_cast<i64*>(std::exchange(work, work + size));
     }
 
     void run(double coupling)
     {
-        rho = 2 * std::abs(coupling);
+        rho_ = 2 * std::abs(coupling);
         form_update(coupling);
         deflate();
         find_roots();
@@ -39,36 +39,37 @@ public:
         keep_deflated();
         undo_rotations();
         sort();
-        std::copy_n(lambda, size, d);
+        std::copy_n(lambda_, size_, d_);
     }
 
 private:
-    double* column(i64 j) const { return vectors + j * ld; }
+    double* column(i64 j) const { return vectors_ + j * ld_; }
 
     // z, the vector of the rank-one change, in the basis of the two blocks: the last row of the first
     // one's eigenvectors and the first row of the second one's, taken through all levels below.
     void form_update(double coupling)
     {
         const double part = std::sqrt(0.5);
-        z[half - 1] = part;
-        z[half] = coupling >= 0 ? part : -part;
-        const double* level = q;
-        for (i64 below = 1, block = nb; block <= half; below = block, block *= 2) {
-            const double* const upper = level + (first + half - block) * block;
-            transform(below, block, upper + block - below, block, z + half - below, z + half - block);
+        z_[half_ - 1] = part;
+        z_[half_] = coupling >= 0 ? part : -part;
+        const double* level = q_;
+        for (i64 below = 1, block = nb_; block <= half_; below = block, block *= 2) {
+            const double* const upper = level + (first_ + half_ - block) * block;
+            transform(below, block, upper + block - below, block, z_ + half_ - below, z_ + half_ - block);
             // A rest no longer than a block of the level below had no partner at this level.
-            const i64 rest = size - half;
+            const i64 rest = size_ - half_;
             if (rest > below)
-                transform(below, std::min(block, rest), level + (first + half) * block, block, z + half, z + half);
-            level += block * n;
+                transform(below, std::min(block, rest), level + (first_ + half_) * block, block, z_ + half_,
+                          z_ + half_);
+            level += block * n_;
         }
     }
 
     // to := A' from, where the two may overlap.
     void transform(i64 rows, i64 columns, const double* a, i64 lda, const double* from, double* to)
     {
-        core::gemv('T', rows, columns, 1.0, a, lda, from, 1, 0.0, scratch, 1);
-        std::copy_n(scratch, columns, to);
+        core::gemv('T', rows, columns, 1.0, a, lda, from, 1, 0.0, scratch_, 1);
+        std::copy_n(scratch_, columns, to);
     }
 
     // Walks through both blocks in ascending order. An entry whose part in z is small keeps its eigenvalue;
@@ -76,33 +77,33 @@ private:
     void deflate()
     {
         double largest = 0;
-        for (i64 j = 0; j < size; ++j) largest = std::max(largest, std::abs(d[j]));
+        for (i64 j = 0; j < size_; ++j) largest = std::max(largest, std::abs(d_[j]));
         const double tolerance = 4 * std::numeric_limits<double>::epsilon() * largest;
-        for (i64 place = 0, one = 0, two = half; place < size; ++place) {
-            const i64 j = two == size || (one < half && d[two] >= d[one]) ? one++ : two++;
-            position[j] = place;
-            if (rho * std::abs(z[j]) <= tolerance) {
-                small[small_count++] = j;
+        for (i64 place = 0, one = 0, two = half_; place < size_; ++place) {
+            const i64 j = two == size_ || (one < half_ && d_[two] >= d_[one]) ? one++ : two++;
+            position_[j] = place;
+            if (rho_ * std::abs(z_[j]) <= tolerance) {
+                small_[small_count_++] = j;
                 continue;
             }
-            if (kept_count > 0 && std::abs(d[j] - poles[kept_count - 1]) <= tolerance)
-                rotate_out(kept[kept_count - 1], j);
+            if (kept_count_ > 0 && std::abs(d_[j] - poles_[kept_count_ - 1]) <= tolerance)
+                rotate_out(kept_[kept_count_ - 1], j);
             else
-                weights[kept_count++] = z[j];
-            poles[kept_count - 1] = d[j];
-            kept[kept_count - 1] = j;
+                weights_[kept_count_++] = z_[j];
+            poles_[kept_count_ - 1] = d_[j];
+            kept_[kept_count_ - 1] = j;
         }
     }
 
     // A rotation moves the weight of the last pole to entry j, which takes its place.
     void rotate_out(i64 out, i64 j)
     {
-        double& weight = weights[kept_count - 1];
-        const double norm = std::hypot(weight, z[j]);
-        cosines[rotation_count] = z[j] / norm;
-        sines[rotation_count] = weight / norm;
-        rotated[rotation_count] = out;
-        partner[rotation_count++] = j;
+        double& weight = weights_[kept_count_ - 1];
+        const double norm = std::hypot(weight, z_[j]);
+        cosines_[rotation_count_] = z_[j] / norm;
+        sines_[rotation_count_] = weight / norm;
+        rotated_[rotation_count_] = out;
+        partner_[rotation_count_++] = j;
         weight = norm;
     }
 
@@ -110,74 +111,74 @@ private:
     void find_roots()
     {
         i64 ignored;
-        for (i64 j = 0; j < kept_count; ++j) {
-            const i64 place = position[kept[j]];
-            core::laed4(kept_count, j + 1, poles, weights, column(place), rho, lambda + place, &ignored);
+        for (i64 j = 0; j < kept_count_; ++j) {
+            const i64 place = position_[kept_[j]];
+            core::laed4(kept_count_, j + 1, poles_, weights_, column(place), rho_, lambda_ + place, &ignored);
         }
         if (!has_differences()) return;
 
         // The weights for which these roots are exact: they make the eigenvectors orthogonal.
-        std::fill_n(products, kept_count, 1.0);
-        for (i64 j = 0; j < kept_count; ++j) {
-            const double* const difference = column(position[kept[j]]);
-            for (i64 i = 0; i < kept_count; ++i)
-                products[i] *= i == j ? difference[i] : difference[i] / (poles[i] - poles[j]);
+        std::fill_n(products_, kept_count_, 1.0);
+        for (i64 j = 0; j < kept_count_; ++j) {
+            const double* const difference = column(position_[kept_[j]]);
+            for (i64 i = 0; i < kept_count_; ++i)
+                products_[i] *= i == j ? difference[i] : difference[i] / (poles_[i] - poles_[j]);
         }
-        for (i64 i = 0; i < kept_count; ++i) weights[i] = std::copysign(std::sqrt(-products[i]), weights[i]);
+        for (i64 i = 0; i < kept_count_; ++i) weights_[i] = std::copysign(std::sqrt(-products_[i]), weights_[i]);
     }
 
     // For one or two poles the root finder returns the eigenvector at once.
-    bool has_differences() const { return kept_count > 2; }
+    bool has_differences() const { return kept_count_ > 2; }
 
     void form_vectors()
     {
-        for (i64 j = 0; j < kept_count; ++j) {
-            double* const u = column(position[kept[j]]);
+        for (i64 j = 0; j < kept_count_; ++j) {
+            double* const u = column(position_[kept_[j]]);
             if (has_differences()) {
-                for (i64 i = 0; i < kept_count; ++i) u[i] = weights[i] / u[i];
-                core::scal(kept_count, 1 / core::nrm2(kept_count, u, 1), u, 1);
+                for (i64 i = 0; i < kept_count_; ++i) u[i] = weights_[i] / u[i];
+                core::scal(kept_count_, 1 / core::nrm2(kept_count_, u, 1), u, 1);
             }
-            std::fill_n(scratch, size, 0.0);
-            for (i64 i = 0; i < kept_count; ++i) scratch[kept[i]] = u[i];
-            std::copy_n(scratch, size, u);
+            std::fill_n(scratch_, size_, 0.0);
+            for (i64 i = 0; i < kept_count_; ++i) scratch_[kept_[i]] = u[i];
+            std::copy_n(scratch_, size_, u);
         }
     }
 
     void keep_deflated()
     {
         const auto keep = [this](i64 j) {
-            lambda[position[j]] = d[j];
-            std::fill_n(column(position[j]), size, 0.0);
-            column(position[j])[j] = 1;
+            lambda_[position_[j]] = d_[j];
+            std::fill_n(column(position_[j]), size_, 0.0);
+            column(position_[j])[j] = 1;
         };
-        std::for_each_n(small, small_count, keep);
-        std::for_each_n(rotated, rotation_count, keep);
+        std::for_each_n(small_, small_count_, keep);
+        std::for_each_n(rotated_, rotation_count_, keep);
     }
 
     void undo_rotations()
     {
-        for (i64 r = rotation_count - 1; r >= 0; --r)
-            core::rot(size, vectors + rotated[r], ld, vectors + partner[r], ld, cosines[r], sines[r]);
+        for (i64 r = rotation_count_ - 1; r >= 0; --r)
+            core::rot(size_, vectors_ + rotated_[r], ld_, vectors_ + partner_[r], ld_, cosines_[r], sines_[r]);
     }
 
     // The eigenvalues are nearly in order: only roots have moved past deflated entries.
     void sort()
     {
-        for (i64 i = 1; i < size; ++i)
-            for (i64 j = i; j > 0 && lambda[j - 1] > lambda[j]; --j) {
-                std::swap(lambda[j - 1], lambda[j]);
-                std::swap_ranges(column(j), column(j) + size, column(j - 1));
+        for (i64 i = 1; i < size_; ++i)
+            for (i64 j = i; j > 0 && lambda_[j - 1] > lambda_[j]; --j) {
+                std::swap(lambda_[j - 1], lambda_[j]);
+                std::swap_ranges(column(j), column(j) + size_, column(j - 1));
             }
     }
 
-    i64 first, size, half, nb, n;
-    double *d, *q, *vectors;
-    i64 ld;
-    double rho = 0;
-    double *z, *poles, *weights, *cosines, *sines, *lambda, *products, *scratch;
+    i64 first_, size_, half_, nb_, n_;
+    double *d_, *q_, *vectors_;
+    i64 ld_;
+    double rho_ = 0;
+    double *z_, *poles_, *weights_, *cosines_, *sines_, *lambda_, *products_, *scratch_;
     // Places in ascending order, and the entries that are poles, deflated or rotated out.
-    i64 *position, *kept, *small, *rotated, *partner;
-    i64 kept_count = 0, small_count = 0, rotation_count = 0;
+    i64 *position_, *kept_, *small_, *rotated_, *partner_;
+    i64 kept_count_ = 0, small_count_ = 0, rotation_count_ = 0;
 };
 
 inline void solve_leaves(i64 n, i64 nb, double* d, double* e, double* q, double* work)

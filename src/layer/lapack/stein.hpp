@@ -62,7 +62,7 @@ template <class T> class InverseIteration {
 public:
     InverseIteration(i64 n, const R* d, const R* e, i64 m, const R* w, const i64* iblock, const i64* isplit, T* z,
                      i64 ldz, i64* failed)
-        : n(n), d(d), e(e), m(m), w(w), iblock(iblock), isplit(isplit), z(z), ldz(ldz), failed(failed)
+        : n_(n), d_(d), e_(e), m_(m), w_(w), iblock_(iblock), isplit_(isplit), z_(z), ldz_(ldz), failed_(failed)
     {
     }
 
@@ -72,18 +72,18 @@ public:
         Cluster<R> cluster{};
         R shift = 0;
         i64 drawn = 0;
-        for (i64 j = 0; j < m; ++j) {
-            const bool new_block = j == 0 || iblock[j] != iblock[j - 1];
+        for (i64 j = 0; j < m_; ++j) {
+            const bool new_block = j == 0 || iblock_[j] != iblock_[j - 1];
             const R before = shift;
-            shift = new_block ? w[j] : separated(w[j], before);
+            shift = new_block ? w_[j] : separated(w_[j], before);
             if (new_block || std::abs(shift - before) > R(0.001) * cluster.block.norm) {
                 if (j > 0) visit(cluster);
-                cluster = {new_block ? block_of(iblock[j]) : cluster.block, j, 0, shift, drawn};
+                cluster = {new_block ? block_of(iblock_[j]) : cluster.block, j, 0, shift, drawn};
             }
             ++cluster.size;
             if (cluster.block.size > 1) drawn += cluster.block.size;
         }
-        if (m > 0) visit(cluster);
+        if (m_ > 0) visit(cluster);
     }
 
     void solve(const Cluster<R>& cluster, const SteinWork<R>& work) const
@@ -91,20 +91,20 @@ public:
         std::array<i64, 4> seed = seed_after(cluster.drawn);
         R shift = cluster.shift;
         for (i64 j = cluster.first; j < cluster.first + cluster.size; ++j) {
-            if (j > cluster.first) shift = separated(w[j], shift);
+            if (j > cluster.first) shift = separated(w_[j], shift);
             R* const x = work.reals;
             if (cluster.block.size == 1) {
                 x[0] = 1;
             } else {
                 core::larnv(2, seed.data(), cluster.block.size, x);
-                failed[j] = !iterate(cluster, j, shift, work);
+                failed_[j] = !iterate(cluster, j, shift, work);
                 normalise(cluster.block.size, x);
             }
-            T* const column = z + j * ldz;
+            T* const column = z_ + j * ldz_;
             const TridiagonalBlock<R>& block = cluster.block;
             std::fill_n(column, block.first, T(0));
             std::copy_n(x, block.size, column + block.first);
-            std::fill(column + block.first + block.size, column + n, T(0));
+            std::fill(column + block.first + block.size, column + n_, T(0));
         }
     }
 
@@ -118,11 +118,11 @@ private:
 
     TridiagonalBlock<R> block_of(i64 number) const
     {
-        const i64 first = number == 1 ? 0 : isplit[number - 2], last = isplit[number - 1] - 1;
+        const i64 first = number == 1 ? 0 : isplit_[number - 2], last = isplit_[number - 1] - 1;
         R norm = 0;
         for (i64 i = first; i <= last && first < last; ++i) {
-            const R above = i > first ? std::abs(e[i - 1]) : R(0), below = i < last ? std::abs(e[i]) : R(0);
-            norm = std::max(norm, std::abs(d[i]) + above + below);
+            const R above = i > first ? std::abs(e_[i - 1]) : R(0), below = i < last ? std::abs(e_[i]) : R(0);
+            norm = std::max(norm, std::abs(d_[i]) + above + below);
         }
         return {first, last - first + 1, norm};
     }
@@ -131,12 +131,12 @@ private:
     bool iterate(const Cluster<R>& cluster, i64 j, R shift, const SteinWork<R>& work) const
     {
         const auto& [first, size, norm] = cluster.block;
-        R *const x = work.reals, *const above = x + n, *const below = x + 2 * n, *const diagonal = x + 3 * n;
-        R *const second = x + 4 * n, tolerance = 0;
+        R *const x = work.reals, *const above = x + n_, *const below = x + 2 * n_, *const diagonal = x + 3 * n_;
+        R *const second = x + 4 * n_, tolerance = 0;
         i64 ignored;
-        std::copy_n(d + first, size, diagonal);
-        std::copy_n(e + first, size - 1, above);
-        std::copy_n(e + first, size - 1, below);
+        std::copy_n(d_ + first, size, diagonal);
+        std::copy_n(e_ + first, size - 1, above);
+        std::copy_n(e_ + first, size - 1, below);
         core::lagtf(size, diagonal, shift, above, below, tolerance, second, work.integers, &ignored);
 
         const R enough = std::sqrt(R(0.1) / R(size)), pivot = std::abs(diagonal[size - 1]);
@@ -146,7 +146,7 @@ private:
             core::scal(size, R(size) * norm * std::max(eps, pivot) / largest, x, 1);
             core::lagts(-1, size, diagonal, above, below, second, work.integers, x, &tolerance, &ignored);
             if (j > cluster.first)
-                project(size, z + first + cluster.first * ldz, j - cluster.first, x, work.projection);
+                project(size, z_ + first + cluster.first * ldz_, j - cluster.first, x, work.projection);
             if (core::largest_magnitude(size, x) >= enough && ++growths == wanted_growths) return true;
         }
         return false;
@@ -157,18 +157,18 @@ private:
     {
         if constexpr (is_complex<T>) {
             for (i64 k = 0; k < count; ++k) {
-                const T* const v = earlier + k * ldz;
+                const T* const v = earlier + k * ldz_;
                 R along = 0;
 #pragma omp simd reduction(+ : along)
                 for (i64 i = 0; i < size; ++i) along += x[i] * v[i].real();
                 for (i64 i = 0; i < size; ++i) x[i] -= along * v[i].real();
             }
         } else if (count >= 2 && coefficients) {
-            threaded::gemv('T', size, count, R(1), earlier, ldz, x, 1, R(0), coefficients, 1);
-            threaded::gemv('N', size, count, R(-1), earlier, ldz, coefficients, 1, R(1), x, 1);
+            threaded::gemv('T', size, count, R(1), earlier, ldz_, x, 1, R(0), coefficients, 1);
+            threaded::gemv('N', size, count, R(-1), earlier, ldz_, coefficients, 1, R(1), x, 1);
         } else {
             for (i64 k = 0; k < count; ++k) {
-                const T* const v = earlier + k * ldz;
+                const T* const v = earlier + k * ldz_;
                 core::axpy(size, -core::dot(size, x, 1, v, 1), v, 1, x, 1);
             }
         }
@@ -181,14 +181,14 @@ private:
         core::scal(size, x[core::amax(size, x, 1) - 1] < 0 ? -scale : scale, x, 1);
     }
 
-    i64 n;
-    const R *d, *e;
-    i64 m;
-    const R* w;
-    const i64 *iblock, *isplit;
-    T* z;
-    i64 ldz;
-    i64* failed;
+    i64 n_;
+    const R *d_, *e_;
+    i64 m_;
+    const R* w_;
+    const i64 *iblock_, *isplit_;
+    T* z_;
+    i64 ldz_;
+    i64* failed_;
 };
 
 // 0, or minus the position of the first wrong argument.

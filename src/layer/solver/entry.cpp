@@ -21,99 +21,102 @@ namespace {
 template <class T, class I> class Run {
 public:
     Run(const Call<I>& call, Phases phases, const Parameters<I>& iparm, Record* analysed)
-        : call(call), phases(phases), iparm(iparm), solver(static_cast<Solver<T, I>*>(analysed))
+        : call_(call), phases_(phases), iparm_(iparm), solver_(static_cast<Solver<T, I>*>(analysed))
     {
     }
 
     i32 go(AnalysisPartners<I>* with)
     {
-        partners = with;
+        partners_ = with;
         i32 error = status::ok;
-        if (phases.analyse) error = timed("analysis", &Run::analysis);
+        if (phases_.analyse) error = timed("analysis", &Run::analysis);
         if (error != status::ok) return error;
-        solver->iparm = iparm;
-        solver->message_level = *call.msglvl;
-        if (phases.factor) error = timed("factorization", &Run::factorization);
-        if (phases.solve && error == status::ok) error = timed("solve", &Run::solution);
+        solver_->iparm = iparm_;
+        solver_->message_level = *call_.msglvl;
+        if (phases_.factor) error = timed("factorization", &Run::factorization);
+        if (phases_.solve && error == status::ok) error = timed("solve", &Run::solution);
         return error;
     }
 
 private:
     i32 timed(const char* name, i32 (Run::*phase)())
     {
-        const PhaseTimer timer(name, *call.msglvl != 0);
+        const PhaseTimer timer(name, *call_.msglvl != 0);
         return (this->*phase)();
     }
 
-    Pattern<I> callers_pattern() const { return {*call.n, call.ia, call.ja, iparm[VOK_PDS_ZERO_BASED] == 1 ? 0 : 1}; }
+    Pattern<I> callers_pattern() const
+    {
+        return {*call_.n, call_.ia, call_.ja, iparm_[VOK_PDS_ZERO_BASED] == 1 ? 0 : 1};
+    }
 
     bool read_values(const Solver<T, I>& into)
     {
-        const CallerValues<T> from{static_cast<const T*>(call.a), std::max<i64>(iparm[VOK_PDS_BLOCKS], 1),
-                                   iparm[VOK_PDS_ZERO_BASED] == 1};
-        return copy_values(callers_pattern(), from, pattern_of(into.start, into.column), values);
+        const CallerValues<T> from{static_cast<const T*>(call_.a), std::max<i64>(iparm_[VOK_PDS_BLOCKS], 1),
+                                   iparm_[VOK_PDS_ZERO_BASED] == 1};
+        return copy_values(callers_pattern(), from, pattern_of(into.start, into.column), values_);
     }
 
     // What was behind `pt` stays until the new analysis is complete.
     i32 analysis()
     {
         auto fresh = std::make_unique<Solver<T, I>>();
-        fresh->matrix_type = *call.mtype;
-        fresh->iparm = iparm;
-        fresh->partners = partners;
-        fresh->nrhs = call.nrhs ? std::max<i64>(*call.nrhs, 1) : 1;
-        if (asks_for_marks(iparm)) fresh->row_select = call.perm;
+        fresh->matrix_type = *call_.mtype;
+        fresh->iparm = iparm_;
+        fresh->partners = partners_;
+        fresh->nrhs = call_.nrhs ? std::max<i64>(*call_.nrhs, 1) : 1;
+        if (asks_for_marks(iparm_)) fresh->row_select = call_.perm;
         if (!copy_pattern(callers_pattern(), !fresh->kind().has_upper(), fresh->start, fresh->column))
             return status::bad_argument;
-        if ((phases.factor || analysis_reads_values(*fresh)) && !read_values(*fresh)) return status::bad_argument;
-        if (const i64 unmatched = analyse(*fresh, values.data()); unmatched >= 0) {
-            call.iparm[VOK_PDS_FAILING_ROW] = I(unmatched + 1);
+        if ((phases_.factor || analysis_reads_values(*fresh)) && !read_values(*fresh)) return status::bad_argument;
+        if (const i64 unmatched = analyse(*fresh, values_.data()); unmatched >= 0) {
+            call_.iparm[VOK_PDS_FAILING_ROW] = I(unmatched + 1);
             return status::singular;
         }
-        release(call.pt);
-        solver = fresh.release();
-        call.pt[0] = call.pt[1] = solver;
+        release(call_.pt);
+        solver_ = fresh.release();
+        call_.pt[0] = call_.pt[1] = solver_;
         return status::ok;
     }
 
     // A call that fails loses the old factor, one that is refused doesn't.
     bool read_new_values()
     {
-        if (std::ssize(solver->slots) < *call.mnum) solver->slots.resize(*call.mnum);
-        bool& valid = solver->slots[*call.mnum - 1].valid;
-        const bool was_valid = std::exchange(valid, false), sound = phases.analyse || read_values(*solver);
+        if (std::ssize(solver_->slots) < *call_.mnum) solver_->slots.resize(*call_.mnum);
+        bool& valid = solver_->slots[*call_.mnum - 1].valid;
+        const bool was_valid = std::exchange(valid, false), sound = phases_.analyse || read_values(*solver_);
         valid = was_valid;
         return sound;
     }
 
     i32 factorization()
     {
-        if (iparm[VOK_PDS_CHANGED_ROWS] == 1 && !phases.analyse && !solver->partners) return changed_factorization();
+        if (iparm_[VOK_PDS_CHANGED_ROWS] == 1 && !phases_.analyse && !solver_->partners) return changed_factorization();
         if (!read_new_values()) return status::bad_argument;
-        const Real<T> largest = load_slot(*solver, *call.mnum, std::move(values));
-        solver->small_pivots = small_pivots_of(largest, iparm[VOK_PDS_SMALL_PIVOTS]);
-        if (solver->partners) return report(Partners<T, I>::of(*solver).factor(*solver));
-        return report(factor_phase(*solver, iparm[VOK_PDS_SCHUR] != 0 ? static_cast<T*>(call.x) : nullptr));
+        const Real<T> largest = load_slot(*solver_, *call_.mnum, std::move(values_));
+        solver_->small_pivots = small_pivots_of(largest, iparm_[VOK_PDS_SMALL_PIVOTS]);
+        if (solver_->partners) return report(Partners<T, I>::of(*solver_).factor(*solver_));
+        return report(factor_phase(*solver_, iparm_[VOK_PDS_SCHUR] != 0 ? static_cast<T*>(call_.x) : nullptr));
     }
 
     // If the call also solves, that is done along with the factorization, and solution() only has to refine.
     i32 changed_factorization()
     {
-        FusedCall<T, I> fused{.number = *call.mnum, .changed = {call.perm}};
-        if (!fused.changed.are_within(*call.n)) return status::bad_argument;
-        if (fused.changed.count() == 0 && !solver->has_factor(*call.mnum)) return status::bad_argument;
+        FusedCall<T, I> fused{.number = *call_.mnum, .changed = {call_.perm}};
+        if (!fused.changed.are_within(*call_.n)) return status::bad_argument;
+        if (fused.changed.count() == 0 && !solver_->has_factor(*call_.mnum)) return status::bad_argument;
         if (fused.changed.count() > 0) {
             if (!read_new_values()) return status::bad_argument;
-            fused.values = &values;
+            fused.values = &values_;
         }
-        solved = phases.solve;
-        if (solved) {
-            fused.columns = *call.nrhs;
-            fused.b = static_cast<T*>(call.b);
-            fused.x = static_cast<T*>(call.x);
-            fused.operation = operation_of_parameter(iparm[VOK_PDS_TRANSPOSITION]);
+        solved_ = phases_.solve;
+        if (solved_) {
+            fused.columns = *call_.nrhs;
+            fused.b = static_cast<T*>(call_.b);
+            fused.x = static_cast<T*>(call_.x);
+            fused.operation = operation_of_parameter(iparm_[VOK_PDS_TRANSPOSITION]);
         }
-        return report(factor_and_solve(*solver, fused).status);
+        return report(factor_and_solve(*solver_, fused).status);
     }
 
     // The arguments have been checked by now: what the factorization still calls a bad argument is a pivot that
@@ -121,38 +124,39 @@ private:
     i32 report(i32 error)
     {
         const FactorSlot<T, I>* const slot =
-            std::ssize(solver->slots) < *call.mnum ? nullptr : &solver->slots[*call.mnum - 1];
+            std::ssize(solver_->slots) < *call_.mnum ? nullptr : &solver_->slots[*call_.mnum - 1];
         if (error == status::bad_argument && slot && slot->failing_row >= 0) error = status::singular;
         if (error == status::singular)
-            call.iparm[VOK_PDS_FAILING_ROW] = slot->failing_row >= 0 ? solver->symbolic.perm[slot->failing_row] + 1 : 0;
-        if (solver->has_factor(*call.mnum)) report_pivots(slot->counts, *call.mtype, call.iparm);
+            call_.iparm[VOK_PDS_FAILING_ROW] =
+                slot->failing_row >= 0 ? solver_->symbolic.perm[slot->failing_row] + 1 : 0;
+        if (solver_->has_factor(*call_.mnum)) report_pivots(slot->counts, *call_.mtype, call_.iparm);
         return error;
     }
 
     i32 solution()
     {
-        if (!solver->has_factor(*call.mnum)) return status::bad_argument;
-        solver->slot_in_use = *call.mnum - 1;
-        solver->iparm[VOK_PDS_STEPS_TAKEN] = 0;
-        T *const b = static_cast<T*>(call.b), *const x = static_cast<T*>(call.x);
-        const i32 error = *call.nrhs == 0 ? status::ok
-                          : solved        ? finish_solve(*solver, *call.nrhs, b, x)
-                                          : solve_phase(*solver, phases.solve, *call.nrhs, b, x);
-        if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = 0;
+        if (!solver_->has_factor(*call_.mnum)) return status::bad_argument;
+        solver_->slot_in_use = *call_.mnum - 1;
+        solver_->iparm[VOK_PDS_STEPS_TAKEN] = 0;
+        T *const b = static_cast<T*>(call_.b), *const x = static_cast<T*>(call_.x);
+        const i32 error = *call_.nrhs == 0 ? status::ok
+                          : solved_        ? finish_solve(*solver_, *call_.nrhs, b, x)
+                                           : solve_phase(*solver_, phases_.solve, *call_.nrhs, b, x);
+        if (error == status::singular) call_.iparm[VOK_PDS_FAILING_ROW] = 0;
         if (!has_solution(error)) return error;
-        call.iparm[VOK_PDS_STEPS_TAKEN] = solver->iparm[VOK_PDS_STEPS_TAKEN];
-        if (iparm[VOK_PDS_BACKWARD_ERROR] < 0)
-            call.iparm[VOK_PDS_BACKWARD_ERROR] = solver->iparm[VOK_PDS_BACKWARD_ERROR];
+        call_.iparm[VOK_PDS_STEPS_TAKEN] = solver_->iparm[VOK_PDS_STEPS_TAKEN];
+        if (iparm_[VOK_PDS_BACKWARD_ERROR] < 0)
+            call_.iparm[VOK_PDS_BACKWARD_ERROR] = solver_->iparm[VOK_PDS_BACKWARD_ERROR];
         return error;
     }
 
-    const Call<I>& call;
-    const Phases phases;
-    const Parameters<I>& iparm;
-    Solver<T, I>* solver;
-    AnalysisPartners<I>* partners = nullptr;
-    Array<T> values;
-    bool solved = false;  // with the factorization
+    const Call<I>& call_;
+    const Phases phases_;
+    const Parameters<I>& iparm_;
+    Solver<T, I>* solver_;
+    AnalysisPartners<I>* partners_ = nullptr;
+    Array<T> values_;
+    bool solved_ = false;  // with the factorization
 };
 
 // Whether the arrays that the phases need are there, and go with the parameters.

@@ -8,10 +8,9 @@
 namespace vok::sparse {
 
 // The place in the handle of the matrix that the triangle of this fill mode stands for.
-template <class I> FormatRecord<I>*& mirror_of(Handle<I>& handle, i32 fill, bool conjugated)
+template <class I> FormatRecord<I>*& mirror_of(Handle<I>& handle, i32 fill)
 {
-    if (fill == VOK_SPARSE_LOWER) return conjugated ? handle.lower_conj : handle.lower_part;
-    return conjugated ? handle.upper_conj : handle.upper_part;
+    return fill == VOK_SPARSE_LOWER ? handle.lower_part : handle.upper_part;
 }
 
 // Where an entry of the full matrix comes from: twice the stored entry's position, and 1 more for its mirror image.
@@ -69,61 +68,91 @@ void add_origin(const FormatRecord<I>& from, i64 origin, bool diagonal, bool low
         }
 }
 
-// Builds into an empty record the full matrix of the lower or upper triangle of a square CSR or BSR record, which
-// may have its entries in any order and stays as it is. The result counts from 0, is sorted, has no column twice
-// in a row and an entry on the diagonal of every row, and knows the positions of its diagonal.
-template <class T, class I> i32 mirror(const FormatRecord<I>& from, bool lower, bool conjugated, FormatRecord<I>& to)
+// Whether an entry of such a row is the first one in its column.
+template <class I> bool is_first(const FormatRecord<I>& origins, i64 row, i64 k)
+{
+    return k == origins.rows_start[row] || origins.col_indx[k] != origins.col_indx[k - 1];
+}
+
+// Builds into an empty record the full matrix of the lower or upper triangle of a square CSR or BSR record, but no
+// values, and their origins into another one. The result counts from 0, is sorted, has no column twice in a row and an
+// entry on the diagonal of every row, and knows the positions of its diagonal.
+template <class I>
+i32 mirror_positions(const FormatRecord<I>& from, bool lower, FormatRecord<I>& origins, FormatRecord<I>& to)
 {
     if (from.rows != from.cols) return VOK_SPARSE_NOT_SUPPORTED;
     if (!has_arrays(from, from.rows)) return VOK_SPARSE_NOT_INITIALISED;
-    const auto listed = new_record<FormatRecord<I>>();
-    if (!listed) return VOK_SPARSE_NO_MEMORY;
-    i32 status = list_origins(from, lower, *listed);
+    i32 status = list_origins(from, lower, origins);
     if (status != VOK_SPARSE_SUCCESS) return status;
 
     to.rows = to.cols = from.rows;
     to.block_size = from.block_size;
     to.block_layout = from.block_layout;
     to.sorted = 1;
-    const I *starts = listed->rows_start, *columns = listed->col_indx;
-    const i64* origins = static_cast<const i64*>(listed->values);
-    const i64 numbers = i64(from.block_size) * from.block_size;
-    const size_t bytes = has_values(from, from.rows) ? size_t(numbers) * sizeof(T) : 0;
-    const auto is_new = [&](i64 row, i64 k) { return k == starts[row] || columns[k] != columns[k - 1]; };
     const auto count = [&](i64 first, i64 last) {
         i64 entries = 0;
         for (i64 row = first; row < last; ++row)
-            for (i64 k = starts[row]; k < starts[row + 1]; ++k) entries += is_new(row, k);
+            for (i64 k = origins.rows_start[row]; k < origins.rows_end[row]; ++k) entries += is_first(origins, row, k);
         return entries;
     };
     const auto fill = [&](i64 first, i64 last, i64 position) {
         for (i64 row = first; row < last; ++row) {
             to.rows_start[row] = I(position);
-            for (i64 k = starts[row]; k < starts[row + 1]; ++k) {
-                if (is_new(row, k)) to.col_indx[position++] = columns[k];
-                if (!bytes) continue;
-                T* const sum = static_cast<T*>(to.values) + (position - 1) * numbers;
-                if (is_new(row, k)) std::fill_n(sum, numbers, T(0));
-                if (origins[k] != from_nowhere) add_origin(from, origins[k], columns[k] == row, lower, conjugated, sum);
-            }
+            for (i64 k = origins.rows_start[row]; k < origins.rows_end[row]; ++k)
+                if (is_first(origins, row, k)) to.col_indx[position++] = origins.col_indx[k];
         }
     };
     status = count_and_fill(
-        cut_lines(*listed, from.rows), count, [&](i64 entries) { return allocate(to, from.rows, entries, bytes); },
-        fill);
+        cut_lines(origins, from.rows), count, [&](i64 entries) { return allocate(to, from.rows, entries, 0); }, fill);
     return status == VOK_SPARSE_SUCCESS ? find_diagonal(to) : status;
 }
 
-// Has the handle keep that matrix, for the triangle that the fill mode names.
-template <class T, class I> i32 ensure_mirror(Handle<I>& handle, i32 fill, bool conjugated)
+// The values for these positions, from the stored ones.
+template <class T, class I>
+void mirror_values(const FormatRecord<I>& from, bool lower, bool conjugated, const FormatRecord<I>& origins,
+                   const FormatRecord<I>& positions, T* values)
 {
-    conjugated = conjugated && is_complex<T>;
-    FormatRecord<I>*& place = mirror_of(handle, fill, conjugated);
+    const Cuts cuts = cut_lines(origins, from.rows);
+    const i64 numbers = i64(from.block_size) * from.block_size;
+    run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
+        for (i64 row = cuts[size_t(piece)]; row < cuts[size_t(piece) + 1]; ++row) {
+            T* next = values + positions.rows_start[row] * numbers;
+            for (i64 k = origins.rows_start[row]; k < origins.rows_end[row]; ++k) {
+                if (is_first(origins, row, k)) {
+                    std::fill_n(next, numbers, T(0));
+                    next += numbers;
+                }
+                const i64 origin = static_cast<const i64*>(origins.values)[k];
+                if (origin != from_nowhere)
+                    add_origin(from, origin, origins.col_indx[k] == row, lower, conjugated, next - numbers);
+            }
+        }
+    });
+}
+
+// The whole full matrix. The stored one may have its entries in any order and stays as it is.
+template <class T, class I> i32 mirror(const FormatRecord<I>& from, bool lower, bool conjugated, FormatRecord<I>& to)
+{
+    const auto origins = new_record<FormatRecord<I>>();
+    if (!origins) return VOK_SPARSE_NO_MEMORY;
+    const i32 status = mirror_positions(from, lower, *origins, to);
+    if (status != VOK_SPARSE_SUCCESS || !has_values(from, from.rows)) return status;
+    T* const values = new_array<T>(to.nnz, size_t(from.block_size) * size_t(from.block_size));
+    if (!values) return VOK_SPARSE_NO_MEMORY;
+    to.values = values;
+    mirror_values(from, lower, conjugated, *origins, to, values);
+    return VOK_SPARSE_SUCCESS;
+}
+
+// Has the handle keep the symmetric one, for the triangle that the fill mode names.
+template <class T, class I> i32 ensure_mirror(Handle<I>& handle, i32 fill)
+{
+    FormatRecord<I>*& place = mirror_of(handle, fill);
     if (place) return VOK_SPARSE_SUCCESS;
     if (handle.format != csr && handle.format != bsr) return VOK_SPARSE_NOT_SUPPORTED;
     auto full = new_record<FormatRecord<I>>();
     if (!full) return VOK_SPARSE_NO_MEMORY;
-    const i32 status = mirror<T>(*handle.matrix, fill == VOK_SPARSE_LOWER, conjugated, *full);
+    const i32 status = mirror<T>(*handle.matrix, fill == VOK_SPARSE_LOWER, false, *full);
     if (status == VOK_SPARSE_SUCCESS) place = full.release();
     return status;
 }

@@ -56,16 +56,16 @@ template <class I> void prepare_products(Handle<I>* matrix, i32& status)
     }
 }
 
-// After a hint that was given again, everything is prepared from the caller's present values: what hints share would
-// otherwise have some of the old ones.
+// After a hint, everything is prepared from the caller's present values: what hints share would otherwise have some of
+// the old ones.
 template <class I> i32 renew(Handle<I>& matrix)
 {
-    if (!matrix.renewed) return VOK_SPARSE_SUCCESS;
+    if (!matrix.has_new_hint) return VOK_SPARSE_SUCCESS;
     const i32 status = for_value_type(matrix.value_type, VOK_SPARSE_NOT_SUPPORTED,
                                       [&]<class T> { return renew_own_arrays<T>(matrix); });
     if (status != VOK_SPARSE_SUCCESS) return status;
     matrix.forget_prepared();
-    matrix.renewed = false;
+    matrix.has_new_hint = false;
     return VOK_SPARSE_SUCCESS;
 }
 

@@ -9,7 +9,7 @@ template <class T, class I> i32 ensure_record(Handle<I>& handle, const OpHint<I>
 {
     if (hint.descr.type == VOK_SPARSE_SYMMETRIC)
         return is_symmetric_with_diagonal(hint) && handle.matrix->three_array
-                   ? ensure_mirror<T>(handle, hint.descr.mode, false)
+                   ? ensure_mirror<T>(handle, hint.descr.mode)
                    : VOK_SPARSE_NOT_SUPPORTED;
     const FormatRecord<I>* record = record_of(handle, hint);
     if (!record || (handle.matrix->values && !values_of<T>(*record, conjugates<T>(hint))))

@@ -13,7 +13,8 @@ namespace vok::solver {
 // within a short range of rows, so ranges can be started side by side; the rows that reach out of theirs wait.
 template <class I> class TreeGrower {
 public:
-    TreeGrower(const OrderedGraph<I>& graph, I* parent, I* ancestor) : graph(graph), parent(parent), ancestor(ancestor)
+    TreeGrower(const OrderedGraph<I>& graph, I* parent, I* ancestor)
+        : graph_(graph), parent_(parent), ancestor_(ancestor)
     {
     }
 
@@ -21,18 +22,19 @@ public:
     void start_range(i64 first, i64 end) const
     {
         for (i64 i = first; i < end; ++i) {
-            parent[i] = ancestor[i] = root;
+            parent_[i] = ancestor_[i] = root;
             bool waits = false;
             if (first > 0)
-                graph.for_neighbours(i, [&](i64 j) { waits |= j < first || (j < i && ancestor[root_of(j)] == held); });
+                graph_.for_neighbours(i,
+                                      [&](i64 j) { waits |= j < first || (j < i && ancestor_[root_of(j)] == held); });
             if (!waits) {
                 add_row(i);
                 continue;
             }
-            parent[i] = waiting;
-            ancestor[i] = held;
-            graph.for_neighbours(i, [&](i64 j) {
-                if (j >= first && j < i) ancestor[root_of(j)] = held;
+            parent_[i] = waiting;
+            ancestor_[i] = held;
+            graph_.for_neighbours(i, [&](i64 j) {
+                if (j >= first && j < i) ancestor_[root_of(j)] = held;
             });
         }
     }
@@ -46,9 +48,9 @@ public:
     // When all ranges are started.
     void finish() const
     {
-        for (i64 i = 0; i < graph.size(); ++i)
-            if (parent[i] == waiting) {
-                parent[i] = root;
+        for (i64 i = 0; i < graph_.size(); ++i)
+            if (parent_[i] == waiting) {
+                parent_[i] = root;
                 add_row(i);
             }
     }
@@ -59,27 +61,27 @@ private:
 
     i64 root_of(i64 j) const
     {
-        while (ancestor[j] >= 0) {
-            if (ancestor[ancestor[j]] >= 0) ancestor[j] = ancestor[ancestor[j]];
-            j = ancestor[j];
+        while (ancestor_[j] >= 0) {
+            if (ancestor_[ancestor_[j]] >= 0) ancestor_[j] = ancestor_[ancestor_[j]];
+            j = ancestor_[j];
         }
         return j;
     }
 
     void add_row(i64 i) const
     {
-        graph.for_neighbours(i, [&](i64 j) {
+        graph_.for_neighbours(i, [&](i64 j) {
             while (j >= 0 && j < i) {
-                const i64 next = std::exchange(ancestor[j], I(i));
-                if (next < 0) parent[j] = I(i);
+                const i64 next = std::exchange(ancestor_[j], I(i));
+                if (next < 0) parent_[j] = I(i);
                 j = next;
             }
         });
     }
 
-    const OrderedGraph<I> graph;
-    I* const parent;
-    I* const ancestor;  // a short cut up the tree
+    const OrderedGraph<I> graph_;
+    I* const parent_;
+    I* const ancestor_;  // a short cut up the tree
 };
 
 // Siblings keep their order.
@@ -132,10 +134,10 @@ void walk_row_subtrees(const OrderedGraph<I>& graph, const I* parent, i64 first,
 template <class I> class ColumnCounter {
 public:
     ColumnCounter(const OrderedGraph<I>& graph, std::span<const I> parent)
-        : graph(graph), parent(parent), post(parent), fork(parent.size()), counts(parent.size(), 0)
+        : graph_(graph), parent_(parent), post_(parent), fork_(parent.size()), counts_(parent.size(), 0)
     {
         for (i64 j = graph.size() - 1; j >= 0; --j)
-            fork[j] = parent[j] >= 0 && post.first[parent[j]] == post.first[j] ? fork[parent[j]] : parent[j];
+            fork_[j] = parent[j] >= 0 && post_.first[parent[j]] == post_.first[j] ? fork_[parent[j]] : parent[j];
     }
 
     // Threads may add different rows at the same time.
@@ -144,39 +146,39 @@ public:
         Array<I> places;
         for (i64 i = first; i < end; ++i) {
             places.clear();
-            graph.for_neighbours(i, [&](i64 j) {
-                if (j < i) places.push_back(post.place[j]);
+            graph_.for_neighbours(i, [&](i64 j) {
+                if (j < i) places.push_back(post_.place[j]);
             });
             std::ranges::sort(places);
-            for (size_t k = 0; k < places.size(); ++k) add_leaf(post.node[places[k]], k > 0 ? places[k - 1] : -1);
+            for (size_t k = 0; k < places.size(); ++k) add_leaf(post_.node[places[k]], k > 0 ? places[k - 1] : -1);
         }
     }
 
     Array<I> sum_up() &&
     {
-        for (i64 j = 0; j < graph.size(); ++j) {
-            counts[j] += post.first[j] == post.place[j];
-            if (parent[j] >= 0) counts[parent[j]] += counts[j] - 1;
+        for (i64 j = 0; j < graph_.size(); ++j) {
+            counts_[j] += post_.first[j] == post_.place[j];
+            if (parent_[j] >= 0) counts_[parent_[j]] += counts_[j] - 1;
         }
-        return std::move(counts);
+        return std::move(counts_);
     }
 
 private:
     // `before` is the place of the row's entry before this one, or -1.
     void add_leaf(I j, I before)
     {
-        if (post.first[j] <= before) return;
-        std::atomic_ref(counts[j]).fetch_add(1, std::memory_order_relaxed);
+        if (post_.first[j] <= before) return;
+        std::atomic_ref(counts_[j]).fetch_add(1, std::memory_order_relaxed);
         if (before < 0) return;
-        while (post.first[j] > before) j = fork[j];
-        std::atomic_ref(counts[j]).fetch_sub(1, std::memory_order_relaxed);
+        while (post_.first[j] > before) j = fork_[j];
+        std::atomic_ref(counts_[j]).fetch_sub(1, std::memory_order_relaxed);
     }
 
-    const OrderedGraph<I> graph;
-    const std::span<const I> parent;
-    const Postorder<I> post;
-    Array<I> fork;  // the lowest ancestor whose subtree starts earlier
-    Array<I> counts;
+    const OrderedGraph<I> graph_;
+    const std::span<const I> parent_;
+    const Postorder<I> post_;
+    Array<I> fork_;  // the lowest ancestor whose subtree starts earlier
+    Array<I> counts_;
 };
 
 }  // namespace vok::solver

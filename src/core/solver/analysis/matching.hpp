@@ -145,16 +145,16 @@ public:
     Array<I> column_of, row_of;  // -1 if unmatched
     Exponents exponents;
 
-    explicit Matching(const Costs<I>& a) : a(a), n(a.pattern.n)
+    explicit Matching(const Costs<I>& a) : a_(a), n_(a.pattern.n)
     {
         // Many exponents fit a matching, and the search stops at the first: if it has far to go, they make the scaled
         // matrix as ill-conditioned as they can. So it starts from the matrix as it is only if that is nearly as good.
-        start_from(highest_exponents(a, Array<double>(n, 0.0)));
+        start_from(highest_exponents(a, Array<double>(n_, 0.0)));
         if (first_unmatched_row() >= 0) {
             Exponents evened = highest_exponents(a, least_squares_columns(a));
-            if (sum_of(evened) > sum_of(exponents) + least_gain_of_a_row * double(n)) start_from(std::move(evened));
+            if (sum_of(evened) > sum_of(exponents) + least_gain_of_a_row * double(n_)) start_from(std::move(evened));
         }
-        for (i64 i = 0; i < n; ++i)
+        for (i64 i = 0; i < n_; ++i)
             if (column_of[i] < 0) augment(I(i));
     }
 
@@ -162,7 +162,7 @@ public:
     i64 first_unmatched_row() const
     {
         const i64 i = std::ranges::find(column_of, -1) - column_of.begin();
-        return i < n ? i : -1;
+        return i < n_ ? i : -1;
     }
 
 private:
@@ -178,7 +178,7 @@ private:
     double sum_of(const Exponents& e) const
     {
         double sum = 0;
-        for (i64 i = 0; i < n; ++i)
+        for (i64 i = 0; i < n_; ++i)
             for (const double exponent : {e.row[i], e.column[i]}) sum += exponent != INFINITY ? exponent : 0;
         return sum;
     }
@@ -186,17 +186,17 @@ private:
     void start_from(Exponents start)
     {
         exponents = std::move(start);
-        column_of.assign(n, -1);
-        row_of.assign(n, -1);
-        for (i64 i = 0; i < n; ++i) match_cheaply(i, true);
-        for (i64 i = 0; i < n; ++i) match_cheaply(i, false);
+        column_of.assign(n_, -1);
+        row_of.assign(n_, -1);
+        for (i64 i = 0; i < n_; ++i) match_cheaply(i, true);
+        for (i64 i = 0; i < n_; ++i) match_cheaply(i, false);
     }
 
     // Among equals the diagonal goes first: it keeps what symmetry the pattern has.
     void match_cheaply(i64 i, bool diagonal_only)
     {
         if (column_of[i] >= 0) return;
-        a.for_row(i, [&](I j, double cost) {
+        a_.for_row(i, [&](I j, double cost) {
             if (column_of[i] >= 0 || row_of[j] >= 0 || (diagonal_only && j != i) || slack(i, j, cost) > 0) return;
             column_of[i] = j;
             row_of[j] = I(i);
@@ -209,28 +209,28 @@ private:
         I nearest = -1;
         double bound = INFINITY;
         const auto scan = [&](I i, double from) {
-            a.for_row(i, [&](I j, double cost) {
+            a_.for_row(i, [&](I j, double cost) {
                 const double to = from + slack(i, j, cost);
-                if (to >= bound || to >= distance[j]) return;
-                if (distance[j] == INFINITY) reached.push_back(j);
-                distance[j] = to;
-                came_from[j] = i;
+                if (to >= bound || to >= distance_[j]) return;
+                if (distance_[j] == INFINITY) reached_.push_back(j);
+                distance_[j] = to;
+                came_from_[j] = i;
                 if (row_of[j] < 0) {
                     nearest = j;
                     bound = to;
                     return;
                 }
-                heap.push_back({to, pushes++, j});
-                std::ranges::push_heap(heap, std::greater());
+                heap_.push_back({to, pushes_++, j});
+                std::ranges::push_heap(heap_, std::greater());
             });
         };
-        for (scan(start, 0); !heap.empty() && heap[0].distance < bound;) {
-            std::ranges::pop_heap(heap, std::greater());
-            const Candidate next = heap.back();
-            heap.pop_back();
-            if (distance[next.column] == settled) continue;
-            distance[next.column] = settled;
-            passed.push_back(next);
+        for (scan(start, 0); !heap_.empty() && heap_[0].distance < bound;) {
+            std::ranges::pop_heap(heap_, std::greater());
+            const Candidate next = heap_.back();
+            heap_.pop_back();
+            if (distance_[next.column] == settled) continue;
+            distance_[next.column] = settled;
+            passed_.push_back(next);
             scan(row_of[next.column], next.distance);
         }
         return {nearest, bound};
@@ -238,26 +238,26 @@ private:
 
     void augment(I start)
     {
-        if (distance.empty()) {
-            distance.assign(n, INFINITY);
-            came_from.resize(n);
+        if (distance_.empty()) {
+            distance_.assign(n_, INFINITY);
+            came_from_.resize(n_);
         }
-        heap.clear();
-        passed.clear();
-        reached.clear();
+        heap_.clear();
+        passed_.clear();
+        reached_.clear();
         const auto [free, length] = search(start);
         // No later path can lead through the columns of a search that failed: they stay settled.
         if (free < 0) return;
         exponents.row[start] += length;
-        for (const Candidate& c : passed) {
+        for (const Candidate& c : passed_) {
             exponents.column[c.column] -= length - c.distance;
             exponents.row[row_of[c.column]] += length - c.distance;
         }
         for (I j = free; j >= 0;) {
-            row_of[j] = came_from[j];
+            row_of[j] = came_from_[j];
             std::swap(j, column_of[row_of[j]]);
         }
-        for (const I j : reached) distance[j] = INFINITY;
+        for (const I j : reached_) distance_[j] = INFINITY;
     }
 
     struct Candidate {
@@ -267,12 +267,12 @@ private:
         auto operator<=>(const Candidate&) const = default;
     };
 
-    Costs<I> a;
-    i64 n;
-    Array<double> distance;
-    Array<I> came_from, reached;
-    Array<Candidate> heap, passed;
-    i64 pushes = 0;
+    Costs<I> a_;
+    i64 n_;
+    Array<double> distance_;
+    Array<I> came_from_, reached_;
+    Array<Candidate> heap_, passed_;
+    i64 pushes_ = 0;
 };
 
 // Whether a full matching only trades the diagonal for somewhat larger entries. Where a flow runs in circles, it would

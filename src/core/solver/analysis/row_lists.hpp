@@ -11,52 +11,52 @@ public:
     // Starts anew. Numbers up to `limit` are dropped from all that is added.
     void clear(I limit)
     {
-        dropped = limit;
-        loose.clear();
-        lists.clear();
+        dropped_ = limit;
+        loose_.clear();
+        lists_.clear();
     }
     void add(I number)
     {
-        if (number > dropped) loose.push_back(number);
+        if (number > dropped_) loose_.push_back(number);
     }
     // The list is read until `write` returns.
     void add(std::span<const I> list)
     {
-        const auto rest = std::ranges::upper_bound(list, dropped);
-        if (rest != list.end()) lists.emplace_back(rest, list.end());
+        const auto rest = std::ranges::upper_bound(list, dropped_);
+        if (rest != list.end()) lists_.emplace_back(rest, list.end());
     }
 
     // Returns the end of what was written.
     I* write(I* out)
     {
-        std::ranges::sort(loose);
-        loose.erase(std::unique(loose.begin(), loose.end()), loose.end());
-        lists.emplace_back(loose);
+        std::ranges::sort(loose_);
+        loose_.erase(std::unique(loose_.begin(), loose_.end()), loose_.end());
+        lists_.emplace_back(loose_);
         size_t total = 0;
-        for (const auto& list : lists) total += list.size();
-        for (int round = 0; lists.size() > 2; round ^= 1) {
-            if (buffers[round].size() < total) buffers[round] = Array<I>(2 * total);
-            merge_pairs(buffers[round].data());
+        for (const auto& list : lists_) total += list.size();
+        for (int round = 0; lists_.size() > 2; round ^= 1) {
+            if (buffers_[round].size() < total) buffers_[round] = Array<I>(2 * total);
+            merge_pairs(buffers_[round].data());
         }
         merge_pairs(out);
-        return out + lists[0].size();
+        return out + lists_[0].size();
     }
 
 private:
     void merge_pairs(I* out)
     {
-        if (lists.size() % 2) lists.emplace_back();
-        for (size_t pair = 0; pair < lists.size() / 2; ++pair) {
+        if (lists_.size() % 2) lists_.emplace_back();
+        for (size_t pair = 0; pair < lists_.size() / 2; ++pair) {
             const I* const first = out;
-            for_union(lists[2 * pair], lists[2 * pair + 1], [&](I number) { *out++ = number; });
-            lists[pair] = {first, size_t(out - first)};
+            for_union(lists_[2 * pair], lists_[2 * pair + 1], [&](I number) { *out++ = number; });
+            lists_[pair] = {first, size_t(out - first)};
         }
-        lists.resize(lists.size() / 2);
+        lists_.resize(lists_.size() / 2);
     }
 
-    I dropped = 0;
-    Array<I> loose, buffers[2];
-    Array<std::span<const I>> lists;
+    I dropped_ = 0;
+    Array<I> loose_, buffers_[2];
+    Array<std::span<const I>> lists_;
 };
 
 }  // namespace vok::solver

@@ -37,27 +37,27 @@ public:
     // Marked supernodes go to the end of the root. With `ranks`, the tree is cut for so many of them; the work of each
     // lies in one leaf and the nodes above it, and the other leaves stay empty.
     TreeSplit(const Array<Supernode<I>>& supernodes, i64 first_marked, i64 leaves, i64 ranks = 0)
-        : leaves(leaves), parent(first_marked), weight(first_marked, 0.0), owner(first_marked, -1)
+        : leaves_(leaves), parent_(first_marked), weight_(first_marked, 0.0), owner_(first_marked, -1)
     {
         Array<I> roots;
         for (i64 s = 0; s < first_marked; ++s) {
-            parent[s] = supernodes[s].parent < first_marked ? supernodes[s].parent : -1;
-            weight[s] += ranks > 0 ? supernodes[s].operations() : supernodes[s].entries();
-            if (parent[s] >= 0)
-                weight[parent[s]] += weight[s];
+            parent_[s] = supernodes[s].parent < first_marked ? supernodes[s].parent : -1;
+            weight_[s] += ranks > 0 ? supernodes[s].operations() : supernodes[s].entries();
+            if (parent_[s] >= 0)
+                weight_[parent_[s]] += weight_[s];
             else
                 roots.push_back(I(s));
         }
         list_by_key(
-            first_marked, first_marked, [&](i64 s) { return parent[s]; }, child_start, children);
+            first_marked, first_marked, [&](i64 s) { return parent_[s]; }, child_start_, children_);
         split(std::move(roots), std::countr_zero(uint64_t(leaves)), 0, ranks);
         for (i64 s = first_marked - 1; s >= 0; --s)
-            if (owner[s] < 0) owner[s] = owner[parent[s]];
+            if (owner_[s] < 0) owner_[s] = owner_[parent_[s]];
 
-        const Postorder<I> post(parent);
+        const Postorder<I> post(parent_);
         const auto at = [&](i64 place) { return place < first_marked ? post.node[place] : I(place); };
         const i64 root = 2 * leaves - 2;
-        const auto node_at = [&](i64 place) { return place < first_marked ? i64(owner[at(place)]) : root; };
+        const auto node_at = [&](i64 place) { return place < first_marked ? i64(owner_[at(place)]) : root; };
         list_by_key(i64(supernodes.size()), root + 1, node_at, node_start, sequence);
         for (I& place : sequence) place = at(place);
     }
@@ -77,7 +77,7 @@ private:
 
     auto lighter() const
     {
-        return [this](I s, I t) { return weight[s] < weight[t]; };
+        return [this](I s, I t) { return weight_[s] < weight_[t]; };
     }
 
     void take_heaviest(Forest& forest) const
@@ -86,9 +86,9 @@ private:
         std::ranges::pop_heap(forest.roots, lighter());
         forest.roots.pop_back();
         forest.taken.push_back(top);
-        forest.total -= weight[top];
-        for (const I child : pattern_of(child_start, children).row(top)) {
-            forest.total += weight[child];
+        forest.total -= weight_[top];
+        for (const I child : pattern_of(child_start_, children_).row(top)) {
+            forest.total += weight_[child];
             forest.roots.push_back(child);
             std::ranges::push_heap(forest.roots, lighter());
         }
@@ -103,21 +103,21 @@ private:
     void split(Array<I> roots, i64 level, i64 node, i64 ranks)
     {
         if (level == 0 || ranks == 1) {
-            for (const I s : roots) owner[s] = I(tree_node(leaves, 0, node << level));
+            for (const I s : roots) owner_[s] = I(tree_node(leaves_, 0, node << level));
             return;
         }
         Forest forest{std::move(roots)};
-        for (const I s : forest.roots) forest.total += weight[s];
+        for (const I s : forest.roots) forest.total += weight_[s];
         std::ranges::make_heap(forest.roots, lighter());
         Cut cut = ranks > 0 ? cut_for_ranks(forest, ranks, i64(1) << (level - 1)) : cut_for_threads(forest);
-        for (const I s : std::span(forest.taken).first(cut.taken)) owner[s] = I(tree_node(leaves, level, node));
+        for (const I s : std::span(forest.taken).first(cut.taken)) owner_[s] = I(tree_node(leaves_, level, node));
         split(std::move(cut.halves.roots[0]), level - 1, 2 * node, ranks - cut.right_ranks);
         split(std::move(cut.halves.roots[1]), level - 1, 2 * node + 1, cut.right_ranks);
     }
 
     Cut cut_for_threads(Forest& forest) const
     {
-        while (!forest.roots.empty() && weight[forest.roots[0]] > largest_share_of_a_tree * forest.total)
+        while (!forest.roots.empty() && weight_[forest.roots[0]] > largest_share_of_a_tree * forest.total)
             take_heaviest(forest);
         return {halve(std::move(forest.roots), forest.total, 0.5), std::ssize(forest.taken)};
     }
@@ -130,7 +130,7 @@ private:
         Cut best;
         double shortest = INFINITY;
         for (i64 cuts = 0; cuts < most_cuts_for_ranks; take_heaviest(forest)) {
-            const double heaviest = forest.roots.empty() ? 0 : weight[forest.roots[0]] / forest.total;
+            const double heaviest = forest.roots.empty() ? 0 : weight_[forest.roots[0]] / forest.total;
             if (heaviest > std::max(largest_share_of_a_tree, 1 - 1 / (2 * all))) continue;
             const double above = (whole - forest.total) * (1 / all + serial_share_of_a_node);
             if (above + forest.total / all >= shortest) break;
@@ -157,12 +157,12 @@ private:
     Halves halve(Array<I> roots, double total, double right_share) const
     {
         const auto light =
-            std::ranges::partition(roots, [&](I s) { return weight[s] > share_of_a_light_tree * total; });
-        std::sort(roots.begin(), light.begin(), [&](I s, I t) { return weight[s] > weight[t]; });
+            std::ranges::partition(roots, [&](I s) { return weight_[s] > share_of_a_light_tree * total; });
+        std::sort(roots.begin(), light.begin(), [&](I s, I t) { return weight_[s] > weight_[t]; });
         Halves halves;
         for (const I s : roots) {
-            const double with[] = {halves.load[0] + weight[s] / (1 - right_share),
-                                   halves.load[1] + weight[s] / right_share};
+            const double with[] = {halves.load[0] + weight_[s] / (1 - right_share),
+                                   halves.load[1] + weight_[s] / right_share};
             const bool side = with[1] < with[0];
             halves.roots[side].push_back(s);
             halves.load[side] = with[side];
@@ -170,10 +170,10 @@ private:
         return halves;
     }
 
-    i64 leaves;
-    Array<I> parent, child_start, children;
-    Array<double> weight;  // of each subtree
-    Array<I> owner;        // a node of the binary tree
+    i64 leaves_;
+    Array<I> parent_, child_start_, children_;
+    Array<double> weight_;  // of each subtree
+    Array<I> owner_;        // a node of the binary tree
 };
 
 // The table for nodes that start at the given supernodes, from 0.

@@ -43,8 +43,8 @@ template <class T> class DiagonalBlock {
 
 public:
     DiagonalBlock(Kind kind, const DensePanel<T>& panel, SmallPivots<R> small, PivotCounts& counts)
-        : a(panel),
-          n(panel.width),
+        : a_(panel),
+          n_(panel.width),
           hermitian_(is_complex<T> && kind.conjugates()),
           has_signs_(hermitian_ || (!is_complex<T> && !kind.has_upper())),
           small_(small),
@@ -56,28 +56,28 @@ public:
     i64 cholesky(i64 first, i64 end)
     {
         for (i64 k = first; k < end; ++k) {
-            const R square = std::real(a(k, k));
+            const R square = std::real(a_(k, k));
             if (!(square > 0) || !std::isfinite(square)) {
                 ++counts_.replaced;
                 return k + 1;
             }
             ++counts_.positive;
             const R root = std::sqrt(square), inverse = 1 / root;
-            a(k, k) = root;
-            for (i64 i = k + 1; i < end; ++i) a(i, k) *= inverse;
-            for (i64 j = k + 1; j < end; ++j) subtract_multiple(end - j, mirror(a(j, k)), &a(j, k), &a(j, j));
+            a_(k, k) = root;
+            for (i64 i = k + 1; i < end; ++i) a_(i, k) *= inverse;
+            for (i64 j = k + 1; j < end; ++j) subtract_multiple(end - j, mirror(a_(j, k)), &a_(j, k), &a_(j, j));
         }
         return 0;
     }
 
     i64 diagonal_pivots()
     {
-        for (i64 k = 0; k < n; ++k) {
+        for (i64 k = 0; k < n_; ++k) {
             i64 p = k;
-            for (i64 i = k + 1; i < n; ++i)
+            for (i64 i = k + 1; i < n_; ++i)
                 if (diagonal_size(i) > diagonal_size(p)) p = i;
             swap_symmetric(k, p, 0);
-            a.piv.set(k, p + 1);
+            a_.piv.set(k, p + 1);
             if (!eliminate_one(k)) return k + 1;
         }
         return 0;
@@ -85,12 +85,12 @@ public:
 
     i64 bunch_kaufman()
     {
-        for (i64 k = 0; k < n; ++k) {
+        for (i64 k = 0; k < n_; ++k) {
             const auto [p, pair] = choose_pivot(k);
             swap_symmetric(k + pair, p, k);
             if (!(pair ? eliminate_two(k) : eliminate_one(k))) return k + 1;
-            a.piv.set(k, pair ? -(p + 1) : p + 1);
-            if (pair) a.piv.set(++k, -(p + 1));
+            a_.piv.set(k, pair ? -(p + 1) : p + 1);
+            if (pair) a_.piv.set(++k, -(p + 1));
         }
         return 0;
     }
@@ -99,22 +99,22 @@ public:
     {
         i64 q = 0;  // the column of the next pivot
         R largest = 0;
-        for (i64 j = 0; complete && j < n; ++j) keep_larger(largest_size(n, &a(0, j)), j, largest, q);
-        for (i64 k = 0; k < n; ++k) {
+        for (i64 j = 0; complete && j < n_; ++j) keep_larger(largest_size(n_, &a_(0, j)), j, largest, q);
+        for (i64 k = 0; k < n_; ++k) {
             const i64 p = row_of_largest(k, q);
-            for (i64 i = 0; q != k && i < n; ++i) std::swap(a(i, k), a(i, q));
-            for (i64 j = 0; p != k && j < n; ++j) std::swap(a(k, j), a(p, j));
-            a.piv.set(k, p + 1);
-            a.piv2.set(k, q + 1);
-            if (!accept(a(k, k))) return k + 1;
-            const i64 rest = n - k - 1;
-            T* const column = &a(k, k) + 1;
-            scale(rest, T(1) / a(k, k), column);
+            for (i64 i = 0; q != k && i < n_; ++i) std::swap(a_(i, k), a_(i, q));
+            for (i64 j = 0; p != k && j < n_; ++j) std::swap(a_(k, j), a_(p, j));
+            a_.piv.set(k, p + 1);
+            a_.piv2.set(k, q + 1);
+            if (!accept(a_(k, k))) return k + 1;
+            const i64 rest = n_ - k - 1;
+            T* const column = &a_(k, k) + 1;
+            scale(rest, T(1) / a_(k, k), column);
             q = k + 1;
             largest = 0;
-            for (i64 j = k + 1; j < n; ++j) {
-                subtract_multiple(rest, a(k, j), column, &a(k + 1, j));
-                if (complete) keep_larger(largest_size(rest, &a(k + 1, j)), j, largest, q);
+            for (i64 j = k + 1; j < n_; ++j) {
+                subtract_multiple(rest, a_(k, j), column, &a_(k + 1, j));
+                if (complete) keep_larger(largest_size(rest, &a_(k + 1, j)), j, largest, q);
             }
         }
         return 0;
@@ -145,14 +145,14 @@ private:
     }
 
     T mirror(T x) const { return hermitian_ ? conjugate(x) : x; }
-    T on_diagonal(i64 k) const { return hermitian_ ? T(std::real(a(k, k))) : a(k, k); }
+    T on_diagonal(i64 k) const { return hermitian_ ? T(std::real(a_(k, k))) : a_(k, k); }
     R diagonal_size(i64 k) const { return magnitude(on_diagonal(k)); }
 
     i64 row_of_largest(i64 first, i64 column) const
     {
         i64 row = first;
         R largest = 0;
-        for (i64 i = first; i < n; ++i) keep_larger(magnitude(a(i, column)), i, largest, row);
+        for (i64 i = first; i < n_; ++i) keep_larger(magnitude(a_(i, column)), i, largest, row);
         return row;
     }
 
@@ -175,11 +175,11 @@ private:
     void swap_symmetric(i64 k, i64 p, i64 first)
     {
         if (p == k) return;
-        for (i64 j = first; j < k; ++j) std::swap(a(k, j), a(p, j));
-        for (i64 i = k + 1; i < p; ++i) a(i, k) = mirror(std::exchange(a(p, i), mirror(a(i, k))));
-        for (i64 i = p + 1; i < n; ++i) std::swap(a(i, k), a(i, p));
-        a(p, k) = mirror(a(p, k));
-        std::swap(a(k, k), a(p, p));
+        for (i64 j = first; j < k; ++j) std::swap(a_(k, j), a_(p, j));
+        for (i64 i = k + 1; i < p; ++i) a_(i, k) = mirror(std::exchange(a_(p, i), mirror(a_(i, k))));
+        for (i64 i = p + 1; i < n_; ++i) std::swap(a_(i, k), a_(i, p));
+        a_(p, k) = mirror(a_(p, k));
+        std::swap(a_(k, k), a_(p, p));
     }
 
     struct Choice {
@@ -188,40 +188,41 @@ private:
     };
     Choice choose_pivot(i64 k) const
     {
-        if (k + 1 == n) return {k, false};
-        const R own = diagonal_size(k), in_column = largest_size(n - k - 1, &a(k + 1, k));
+        if (k + 1 == n_) return {k, false};
+        const R own = diagonal_size(k), in_column = largest_size(n_ - k - 1, &a_(k + 1, k));
         // A column of nothing but noise gets a replaced pivot: a 2x2 block would hide that it is singular.
         if (!(own < alpha * in_column) || in_column <= small_.threshold) return {k, false};
         const i64 r = row_of_largest(k + 1, k);
-        R in_row = largest_size(n - r - 1, &a(r, r) + 1);
-        for (i64 j = k; j < r; ++j) in_row = std::max(in_row, magnitude(a(r, j)));
+        R in_row = largest_size(n_ - r - 1, &a_(r, r) + 1);
+        for (i64 j = k; j < r; ++j) in_row = std::max(in_row, magnitude(a_(r, j)));
         if (own >= alpha * in_column * (in_column / in_row)) return {k, false};
         return {r, diagonal_size(r) < alpha * in_row};
     }
 
     bool eliminate_one(i64 k)
     {
-        a(k, k) = on_diagonal(k);
-        if (!accept(a(k, k))) return false;
-        const T inverse = T(1) / a(k, k);
-        for (i64 j = k + 1; j < n; ++j) subtract_multiple(n - j, product(inverse, mirror(a(j, k))), &a(j, k), &a(j, j));
-        scale(n - k - 1, inverse, &a(k, k) + 1);
+        a_(k, k) = on_diagonal(k);
+        if (!accept(a_(k, k))) return false;
+        const T inverse = T(1) / a_(k, k);
+        for (i64 j = k + 1; j < n_; ++j)
+            subtract_multiple(n_ - j, product(inverse, mirror(a_(j, k))), &a_(j, k), &a_(j, j));
+        scale(n_ - k - 1, inverse, &a_(k, k) + 1);
         return true;
     }
 
     bool eliminate_two(i64 k)
     {
-        a(k, k) = on_diagonal(k);
-        a(k + 1, k + 1) = on_diagonal(k + 1);
-        const PairInverse<T> inverse(a(k, k), a(k + 1, k), a(k + 1, k + 1), hermitian_);
+        a_(k, k) = on_diagonal(k);
+        a_(k + 1, k + 1) = on_diagonal(k + 1);
+        const PairInverse<T> inverse(a_(k, k), a_(k + 1, k), a_(k + 1, k + 1), hermitian_);
         if (!inverse.is_finite()) return false;
-        for (i64 j = k + 2; j < n; ++j) {
-            T x = a(j, k), y = a(j, k + 1);
+        for (i64 j = k + 2; j < n_; ++j) {
+            T x = a_(j, k), y = a_(j, k + 1);
             inverse.apply(x, y);
-            subtract_multiple(n - j, mirror(x), &a(j, k), &a(j, j));
-            subtract_multiple(n - j, mirror(y), &a(j, k + 1), &a(j, j));
-            a(j, k) = x;
-            a(j, k + 1) = y;
+            subtract_multiple(n_ - j, mirror(x), &a_(j, k), &a_(j, j));
+            subtract_multiple(n_ - j, mirror(y), &a_(j, k + 1), &a_(j, j));
+            a_(j, k) = x;
+            a_(j, k + 1) = y;
         }
         // The choice makes the determinant negative.
         if (has_signs_) {
@@ -231,8 +232,8 @@ private:
         return true;
     }
 
-    const DensePanel<T> a;
-    const i64 n;
+    const DensePanel<T> a_;
+    const i64 n_;
     const bool hermitian_, has_signs_;
     const SmallPivots<R> small_;
     PivotCounts& counts_;

@@ -57,7 +57,7 @@ struct Columns {
 // Finds the neighbours of vertices; each thread has its own.
 class NeighbourSearch {
 public:
-    NeighbourSearch(const Rows& a, const Columns& columns) : a(a), columns(columns) {}
+    NeighbourSearch(const Rows& a, const Columns& columns) : a_(a), columns_(columns) {}
 
     i64 count(i64 vertex)
     {
@@ -69,40 +69,40 @@ public:
     {
         constexpr i64 long_share = 20;
         i64* next = neighbours.data();
-        if (i64(neighbours.size()) < a.width / long_share) {
+        if (i64(neighbours.size()) < a_.width / long_share) {
             search(vertex, [&](i64 other) { *next++ = other; });
             std::ranges::sort(neighbours);
             return;
         }
         count(vertex);
-        for (i64 other = 0; other < columns.vertices(); ++other)
-            if (marks[other] == searches && other != vertex) *next++ = other;
+        for (i64 other = 0; other < columns_.vertices(); ++other)
+            if (marks_[other] == searches_ && other != vertex) *next++ = other;
     }
 
 private:
     template <class Visit> i64 search(i64 vertex, const Visit& visit)
     {
-        if (marks.empty()) marks.assign(columns.vertices(), 0);
-        const i64 mark = marks[vertex] = ++searches;
+        if (marks_.empty()) marks_.assign(columns_.vertices(), 0);
+        const i64 mark = marks_[vertex] = ++searches_;
         i64 found = 0;
-        for (const i64 entry : columns.entries(columns.column_of_vertex[vertex])) {
-            const i64 row = columns.row_of_entry[entry];
-            for (i64 k = a.start[row]; k < a.start[row + 1]; ++k) {
-                const i64 other = columns.vertex_of_column[a.column[k]];
-                if (std::exchange(marks[other], mark) != mark) {
+        for (const i64 entry : columns_.entries(columns_.column_of_vertex[vertex])) {
+            const i64 row = columns_.row_of_entry[entry];
+            for (i64 k = a_.start[row]; k < a_.start[row + 1]; ++k) {
+                const i64 other = columns_.vertex_of_column[a_.column[k]];
+                if (std::exchange(marks_[other], mark) != mark) {
                     visit(other);
                     ++found;
                 }
             }
-            if (found == columns.vertices() - 1) break;
+            if (found == columns_.vertices() - 1) break;
         }
         return found;
     }
 
-    const Rows& a;
-    const Columns& columns;
-    Array<i64> marks;
-    alignas(64) i64 searches = 0;  // apart from the next thread's
+    const Rows& a_;
+    const Columns& columns_;
+    Array<i64> marks_;
+    alignas(64) i64 searches_ = 0;  // apart from the next thread's
 };
 
 }  // namespace vok::sparse::qr

@@ -124,64 +124,64 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
 template <class T> class FrontWorker {
 public:
     FrontWorker(Factor<T>& factor, const T* values, const Tolerances<T>& tolerances, T* store)
-        : factor(factor),
-          tree(factor.tree),
-          layout(factor.layout),
-          values(values),
-          tolerances(tolerances),
-          store(store),
-          matrix(layout.largest_front),
-          work(panel_work(layout.most_rows, layout.most_columns))
+        : factor_(factor),
+          tree_(factor.tree),
+          layout_(factor.layout),
+          values_(values),
+          tolerances_(tolerances),
+          store_(store),
+          matrix_(layout_.largest_front),
+          work_(panel_work(layout_.most_rows, layout_.most_columns))
     {
     }
 
     // Stacks the rows in the order of their first columns. The children must have passed theirs on.
     void assemble(i64 f)
     {
-        const Front& front = tree.fronts[f];
+        const Front& front = tree_.fronts[f];
         const i64 pitch = pitch_of(front);
         i64* const stair = stair_of(front);
         const i64 rows = count_stairs(
-            tree, f, [&](i64 child) { return factor.contribution(child); }, stair);
+            tree_, f, [&](i64 child) { return factor_.contribution(child); }, stair);
         make_room(f, rows);
         // When all rows have their places, each stair has moved behind those that start in its column.
         const auto new_row = [&](i64 lead, i64 label) {
-            factor.shapes[f].labels[stair[lead]] = label;
-            T* const row = &matrix[stair[lead]++ * pitch];
+            factor_.shapes[f].labels[stair[lead]] = label;
+            T* const row = &matrix_[stair[lead]++ * pitch];
             std::fill_n(row, pitch, T(0));
             return row;
         };
 
-        const Rows& a = tree.a;
+        const Rows& a = tree_.a;
         for (i64 j = 0; j < front.pivots; ++j)
-            for (const i64 i : tree.rows_starting(front.first + j)) {
+            for (const i64 i : tree_.rows_starting(front.first + j)) {
                 T* const row = new_row(j, i);
-                const T* value = values + a.first_value[i];
+                const T* value = values_ + a.first_value[i];
                 for (i64 k = a.start[i]; k < a.start[i + 1]; ++k) row[a.column[k]] += *value++;
             }
-        for (const i64 child : tree.children(f)) {
-            const Contribution passed = factor.contribution(child);
-            const i64* const places = tree.places_in_parent(tree.fronts[child]);
-            const i64* const labels = factor.shapes[child].labels + factor.shapes[child].live;
-            const i64 end = tree.fronts[child].rest();
+        for (const i64 child : tree_.children(f)) {
+            const Contribution passed = factor_.contribution(child);
+            const i64* const places = tree_.places_in_parent(tree_.fronts[child]);
+            const i64* const labels = factor_.shapes[child].labels + factor_.shapes[child].live;
+            const i64 end = tree_.fronts[child].rest();
             for (i64 k = 0; k < passed.rows; ++k) {
                 T* const row = new_row(places[passed.lead(k)], labels[k]);
                 const T* value = contribution_row(child, passed, k);
                 for (i64 j = passed.lead(k); j < end; ++j) row[places[j]] = *value++;
             }
-            if (factor.shapes[child].excess) recycle(factor.shapes[child].excess->contribution);
+            if (factor_.shapes[child].excess) recycle(factor_.shapes[child].excess->contribution);
         }
     }
 
     void factorize(i64 f)
     {
-        const Front& front = tree.fronts[f];
+        const Front& front = tree_.fronts[f];
         const i64* const stair = stair_of(front);
-        const i64* const labels = factor.shapes[f].labels;
-        const T* const least = tolerances.least.empty() ? nullptr : &tolerances.least[front.first];
-        i64* const pivot_row = &factor.pivot_row[front.first];
-        PanelStep<T> step(matrix.data(), front.width, pitch_of(front), stair, work.data());
-        const i64 rows = factor.shapes[f].rows;
+        const i64* const labels = factor_.shapes[f].labels;
+        const T* const least = tolerances_.least.empty() ? nullptr : &tolerances_.least[front.first];
+        i64* const pivot_row = &factor_.pivot_row[front.first];
+        PanelStep<T> step(matrix_.data(), front.width, pitch_of(front), stair, work_.data());
+        const i64 rows = factor_.shapes[f].rows;
         i64 kept = 0;
         const auto run = [&](const Panel& panel, const T* limits) {
             const i64 live = step.run(panel, limits, room_for_panel(f, kept, panel.numbers()));
@@ -198,9 +198,9 @@ public:
             row += live;
             if (live < planned || planned == 0) pivot_row[j++] = dead;
         }
-        factor.shapes[f].live = row;
+        factor_.shapes[f].live = row;
 
-        if (factor.contribution(f).triangular)
+        if (factor_.contribution(f).triangular)
             for (i64 j = front.pivots; j < front.width; j += contribution_panel, row += contribution_panel)
                 run({j, row, std::min(contribution_panel, front.width - j), stair}, nullptr);
         settle_panels(f, kept);
@@ -208,11 +208,12 @@ public:
 
     void pass_on(i64 f)
     {
-        const Front& front = tree.fronts[f];
-        const Contribution passed = factor.contribution(f);
-        if (passed.rows > layout.room(f).slots) factor.excess(f).contribution = buffer_for(passed.numbers(passed.rows));
+        const Front& front = tree_.fronts[f];
+        const Contribution passed = factor_.contribution(f);
+        if (passed.rows > layout_.room(f).slots)
+            factor_.excess(f).contribution = buffer_for(passed.numbers(passed.rows));
         for (i64 k = 0; k < passed.rows; ++k) {
-            const T* const row = &matrix[(factor.shapes[f].live + k) * pitch_of(front)];
+            const T* const row = &matrix_[(factor_.shapes[f].live + k) * pitch_of(front)];
             std::copy(row + front.pivots + passed.lead(k), row + front.width, contribution_row(f, passed, k));
         }
     }
@@ -220,14 +221,14 @@ public:
     // Stores the rows of R; false if one has a zero on its diagonal.
     bool keep(i64 f) const
     {
-        const Front& front = tree.fronts[f];
-        const T* row = matrix.data();
+        const Front& front = tree_.fronts[f];
+        const T* row = matrix_.data();
         bool regular = true;
         for (i64 j = 0; j < front.pivots; ++j) {
-            T* const r = &factor.r[layout.places[f].r + j * front.width];
-            if (factor.pivot_row[front.first + j] == dead) {
+            T* const r = &factor_.r[layout_.places[f].r + j * front.width];
+            if (factor_.pivot_row[front.first + j] == dead) {
                 std::fill(r + j, r + front.width, T(0));
-                r[j] = tolerances.dead_diagonal;
+                r[j] = tolerances_.dead_diagonal;
             } else {
                 std::copy(row + j, row + front.width, r + j);
                 row += pitch_of(front);
@@ -238,39 +239,39 @@ public:
     }
 
 private:
-    i64* stair_of(const Front& front) const { return &factor.stairs[front.list]; }
+    i64* stair_of(const Front& front) const { return &factor_.stairs[front.list]; }
 
     T* contribution_row(i64 f, const Contribution& passed, i64 k) const
     {
-        const auto& excess = factor.shapes[f].excess;
+        const auto& excess = factor_.shapes[f].excess;
         if (excess && !excess->contribution.empty()) return &excess->contribution[passed.numbers(k)];
-        return store + layout.contribution_row(f, k);
+        return store_ + layout_.contribution_row(f, k);
     }
 
     // A front's contribution is about as large as what it has read, and fresh pages are dear.
     void recycle(Array<T>& contribution)
     {
-        if (contribution.size() > spare.size()) spare.swap(contribution);
+        if (contribution.size() > spare_.size()) spare_.swap(contribution);
         contribution = Array<T>();
     }
 
     Array<T> buffer_for(i64 numbers)
     {
-        const i64 size = i64(spare.size());
-        return numbers <= size && size <= 2 * numbers ? std::exchange(spare, Array<T>()) : Array<T>(numbers);
+        const i64 size = i64(spare_.size());
+        return numbers <= size && size <= 2 * numbers ? std::exchange(spare_, Array<T>()) : Array<T>(numbers);
     }
 
     void make_room(i64 f, i64 rows)
     {
-        auto& shape = factor.shapes[f];
+        auto& shape = factor_.shapes[f];
         shape.rows = rows;
-        shape.labels = factor.labels.data() + layout.places[f].labels;
-        shape.panels = factor.reflectors.data() + layout.places[f].reflectors;
-        if (rows <= layout.room(f).labels) return;
-        factor.excess(f).labels.resize(rows);
+        shape.labels = factor_.labels.data() + layout_.places[f].labels;
+        shape.panels = factor_.reflectors.data() + layout_.places[f].reflectors;
+        if (rows <= layout_.room(f).labels) return;
+        factor_.excess(f).labels.resize(rows);
         shape.labels = shape.excess->labels.data();
-        enlarge(matrix, 0, rows * pitch_of(tree.fronts[f]));
-        enlarge(work, 0, panel_work(rows, tree.fronts[f].width));
+        enlarge(matrix_, 0, rows * pitch_of(tree_.fronts[f]));
+        enlarge(work_, 0, panel_work(rows, tree_.fronts[f].width));
     }
 
     // Keeps the first `kept` numbers. The next front is often a little larger still.
@@ -285,31 +286,31 @@ private:
     // The panels of a front that outgrow their place lie in `panels` until their number is known.
     T* room_for_panel(i64 f, i64 kept, i64 numbers)
     {
-        T*& place = factor.shapes[f].panels;
-        const bool moved = place == panels.data();
-        if (!moved && kept + numbers <= layout.room(f).reflectors) return place + kept;
-        enlarge(panels, moved ? kept : 0, kept + numbers);
-        if (!moved) std::copy_n(place, kept, panels.data());
-        place = panels.data();
+        T*& place = factor_.shapes[f].panels;
+        const bool moved = place == panels_.data();
+        if (!moved && kept + numbers <= layout_.room(f).reflectors) return place + kept;
+        enlarge(panels_, moved ? kept : 0, kept + numbers);
+        if (!moved) std::copy_n(place, kept, panels_.data());
+        place = panels_.data();
         return place + kept;
     }
 
     void settle_panels(i64 f, i64 kept)
     {
-        if (factor.shapes[f].panels != panels.data()) return;
-        Array<T>& own = factor.excess(f).panels;
+        if (factor_.shapes[f].panels != panels_.data()) return;
+        Array<T>& own = factor_.excess(f).panels;
         own.resize(kept);
-        std::copy_n(panels.data(), kept, own.data());
-        factor.shapes[f].panels = own.data();
+        std::copy_n(panels_.data(), kept, own.data());
+        factor_.shapes[f].panels = own.data();
     }
 
-    Factor<T>& factor;
-    const FrontTree& tree;
-    const Layout& layout;
-    const T* const values;
-    const Tolerances<T>& tolerances;
-    T* const store;  // of all contributions
-    Array<T> matrix, work, panels, spare;
+    Factor<T>& factor_;
+    const FrontTree& tree_;
+    const Layout& layout_;
+    const T* const values_;
+    const Tolerances<T>& tolerances_;
+    T* const store_;  // of all contributions
+    Array<T> matrix_, work_, panels_, spare_;
 };
 
 // Applies the transposed reflectors of a front to y, which has the rows of A. `gathered` has room for the front's.

@@ -54,25 +54,25 @@ template <class T> T sum_of_products(i64 first, i64 end, const T* x, const T* y)
 template <class T, i64 width> class Strip {
 public:
     Strip() = default;
-    explicit Strip(const T* row) { std::memcpy(parts, row, sizeof parts); }
+    explicit Strip(const T* row) { std::memcpy(parts_, row, sizeof parts_); }
 
-    void write(T* row) const { std::memcpy(row, parts, sizeof parts); }
+    void write(T* row) const { std::memcpy(row, parts_, sizeof parts_); }
 
     void add(T factor, const T* row)
     {
-        for (i64 k = 0; k < count; ++k) parts[k] += factor * load(row + k * lanes);
+        for (i64 k = 0; k < count; ++k) parts_[k] += factor * load(row + k * lanes);
     }
 
     friend Strip operator+(Strip a, const Strip& b)
     {
-        for (i64 k = 0; k < count; ++k) a.parts[k] += b.parts[k];
+        for (i64 k = 0; k < count; ++k) a.parts_[k] += b.parts_[k];
         return a;
     }
 
     void subtract_from(T* row, T factor) const
     {
         for (i64 k = 0; k < count; ++k) {
-            const Lanes difference = load(row + k * lanes) - factor * parts[k];
+            const Lanes difference = load(row + k * lanes) - factor * parts_[k];
             std::memcpy(row + k * lanes, &difference, sizeof difference);
         }
     }
@@ -80,7 +80,7 @@ public:
     T dot(const T* row) const
     {
         Lanes products = {};
-        for (i64 k = 0; k < count; ++k) products += load(row + k * lanes) * parts[k];
+        for (i64 k = 0; k < count; ++k) products += load(row + k * lanes) * parts_[k];
         T sum = 0;
         for (i64 i = 0; i < lanes; ++i) sum += products[i];
         return sum;
@@ -97,7 +97,7 @@ private:
         return loaded;
     }
 
-    Lanes parts[count] = {};
+    Lanes parts_[count] = {};
 };
 
 constexpr i64 strip_for(i64 columns) { return std::min(ceil_div(columns, strip_unit) * strip_unit, widest_strip); }
@@ -123,7 +123,7 @@ constexpr i64 panel_work(i64 rows, i64 columns)
 template <class T> class PanelStep {
 public:
     PanelStep(T* front, i64 columns, i64 pitch, const i64* stair, T* work)
-        : front(front), columns(columns), pitch(pitch), stair(stair), work(work)
+        : front_(front), columns_(columns), pitch_(pitch), stair_(stair), work_(work)
     {
     }
 
@@ -133,39 +133,39 @@ public:
     {
         const i64 live = with_strip(planned.width, [&]<i64 width> { return factor<width>(planned, least); });
         if (live == 0) return 0;
-        const Panel panel(planned.column, planned.row, live, stair);
-        for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch, live, kept + i * live);
+        const Panel panel(planned.column, planned.row, live, stair_);
+        for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch_, live, kept + i * live);
 
         const i64 behind = panel.column + strip_for(planned.width);
-        if (products_pay(panel, columns - behind))
+        if (products_pay(panel, columns_ - behind))
             update_by_products(panel, behind, kept);
         else
-            for (i64 j = behind; j < columns; j += widest_strip)
-                with_strip(columns - j, [&]<i64 width> { update_strip<width>(panel, j); });
+            for (i64 j = behind; j < columns_; j += widest_strip)
+                with_strip(columns_ - j, [&]<i64 width> { update_strip<width>(panel, j); });
 
         for (i64 i = 0; i < live; ++i)
-            for (i64 j = i; j < live; ++j) kept[i * live + j] = t[j][i];
+            for (i64 j = i; j < live; ++j) kept[i * live + j] = t_[j][i];
         return live;
     }
 
 private:
-    T* corner(const Panel& panel) const { return front + panel.row * pitch + panel.column; }
-    i64 length(const Panel& panel, i64 j) const { return std::max<i64>(stair[panel.column + j] - panel.row - j, 1); }
+    T* corner(const Panel& panel) const { return front_ + panel.row * pitch_ + panel.column; }
+    i64 length(const Panel& panel, i64 j) const { return std::max<i64>(stair_[panel.column + j] - panel.row - j, 1); }
 
     template <i64 width> i64 factor(const Panel& panel, const T* least)
     {
-        if (panel.height <= highest_in_place) return factor_strip<width>(panel, least, corner(panel), pitch);
-        T* const copy = work + panel.height;
-        for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch, width, copy + i * width);
+        if (panel.height <= highest_in_place) return factor_strip<width>(panel, least, corner(panel), pitch_);
+        T* const copy = work_ + panel.height;
+        for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch_, width, copy + i * width);
         const i64 live = factor_strip<width>(panel, least, copy, width);
-        for (i64 i = 0; i < panel.height; ++i) std::copy_n(copy + i * width, width, corner(panel) + i * pitch);
+        for (i64 i = 0; i < panel.height; ++i) std::copy_n(copy + i * width, width, corner(panel) + i * pitch_);
         return live;
     }
 
     // Each reflector meets the whole strip: on its left that gives the products for T, on its right the update.
     template <i64 width> i64 factor_strip(const Panel& panel, const T* least, T* strip, i64 step)
     {
-        T* const v = work;
+        T* const v = work_;
         for (i64 j = 0; j < panel.width; ++j) {
             T* const rows = strip + j * step;
             const i64 size = length(panel, j);
@@ -192,9 +192,9 @@ private:
             rows[j] = diagonal;
 
             Strip<T, width> column;
-            for (i64 k = 0; k < j; ++k) column.add(-tau * products[k], t[k]);
-            column.write(t[j]);
-            t[j][j] = tau;
+            for (i64 k = 0; k < j; ++k) column.add(-tau * products[k], t_[k]);
+            column.write(t_[j]);
+            t_[j][j] = tau;
         }
         return panel.width;
     }
@@ -207,12 +207,12 @@ private:
 
     template <i64 width> void update_strip(const Panel& panel, i64 first) const
     {
-        const i64 step = pitch;
+        const i64 step = pitch_;
         for (i64 j = 0; j < panel.width; ++j) {
             const T* const v = corner(panel) + j * step + j;
-            T* const rows = front + (panel.row + j) * step + first;
+            T* const rows = front_ + (panel.row + j) * step + first;
             const i64 size = length(panel, j);
-            const T tau = t[j][j];
+            const T tau = t_[j][j];
             auto sum = sum_by_halves(1, size, [=](i64 first, i64 end) {
                 Strip<T, width> part;
                 for (i64 i = first; i < end; ++i) part.add(v[i * step], rows + i * step);
@@ -228,33 +228,33 @@ private:
     void multiply(i64 rows, i64 k, const T* c, i64 count, const T* v, T* products) const
     {
         if (rows <= longest_product)
-            return core::gemm('N', 'T', count, k, rows, T(1), c, pitch, v, k, T(0), products, count);
+            return core::gemm('N', 'T', count, k, rows, T(1), c, pitch_, v, k, T(0), products, count);
         const i64 half = rows / 2;
         T* const second = products + count * k;
         multiply(half, k, c, count, v, products);
-        multiply(rows - half, k, c + half * pitch, count, v + half * k, second);
+        multiply(rows - half, k, c + half * pitch_, count, v + half * k, second);
         for (i64 i = 0; i < count * k; ++i) products[i] += second[i];
     }
 
     // To the kernels, which go by columns, the front and V are their transposes.
     void update_by_products(const Panel& panel, i64 first, T* v) const
     {
-        const i64 k = panel.width, count = columns - first;
+        const i64 k = panel.width, count = columns_ - first;
         for (i64 i = 0; i < k; ++i) {
             std::fill(v + i * k + i, v + (i + 1) * k, T(0));
             v[i * k + i] = 1;
         }
-        T* const c = front + panel.row * pitch + first;
-        multiply(panel.height, k, c, count, v, work);
-        core::trmm('R', 'U', 'N', 'N', count, k, T(1), t[0], widest_strip, work, count);
-        core::gemm('N', 'N', count, panel.height, k, T(-1), work, count, v, k, T(1), c, pitch);
+        T* const c = front_ + panel.row * pitch_ + first;
+        multiply(panel.height, k, c, count, v, work_);
+        core::trmm('R', 'U', 'N', 'N', count, k, T(1), t_[0], widest_strip, work_, count);
+        core::gemm('N', 'N', count, panel.height, k, T(-1), work_, count, v, k, T(1), c, pitch_);
     }
 
-    T* const front;
-    const i64 columns, pitch;
-    const i64* const stair;
-    T* const work;
-    alignas(64) T t[widest_strip][widest_strip];  // by columns
+    T* const front_;
+    const i64 columns_, pitch_;
+    const i64* const stair_;
+    T* const work_;
+    alignas(64) T t_[widest_strip][widest_strip];  // by columns
 };
 
 // y := (I - V T V')' y for a kept block; y has the front's rows.

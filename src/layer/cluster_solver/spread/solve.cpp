@@ -97,10 +97,10 @@ private:
 };
 
 // The system as the root judges it. The other ranks take part in what the root asks for, and pass null for its vectors.
-template <class T, class I> class SpreadSystem final : public solver::JudgedSystem<T> {
+template <class T, class I> class SpreadSystem final : public solver::MeasuredSystem<T> {
 public:
     SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values)
-        : solver::JudgedSystem<T>(path.whole.symbolic.order(), path.nrhs),
+        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), path.nrhs),
           path_(path),
           ranks_(path.ranks),
           values_(values),
@@ -141,16 +141,16 @@ private:
     }
     void ask_for(Task task) const { ranks_.broadcast_value(Order{task}); }
 
-    void residual(const T* x, const T* b, T* r) override
+    void measure(const T* x, const T* b, T* r, Real<T>* sizes) override
     {
+        // This may fail, and so comes before the others are asked.
+        Array<Real<T>> sizes_of_x(this->n * this->columns);
+        solver::take_moduli(std::ssize(sizes_of_x), x, sizes_of_x.data());
         ask_for(Task::multiply);
         multiply<T>(path_, values_, x, r);
         for (i64 i = 0; i < this->n * this->columns; ++i) r[i] -= b[i];
-    }
-    void multiply_moduli(const Real<T>* x, Real<T>* y) override
-    {
         ask_for(Task::multiply_moduli);
-        multiply<Real<T>>(path_, moduli_, x, y);
+        multiply<Real<T>>(path_, moduli_, sizes_of_x.data(), sizes);
     }
     void lower_costs(const solver::Exponents& e, solver::Exponents& least) override
     {

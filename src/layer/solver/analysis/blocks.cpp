@@ -65,15 +65,15 @@ template <class I> bool alike_in_pattern(const Pattern<I>& a, i64 i, double tole
 template <class X> class Result {
 public:
     Result(X** variable, i64 count)
-        : variable(variable), fresh(*variable ? nullptr : CoreAllocator<X>().allocate(count), vok_serv_free)
+        : variable_(variable), fresh_(*variable ? nullptr : CoreAllocator<X>().allocate(count), vok_serv_free)
     {
     }
-    X* data() const { return fresh ? fresh.get() : *variable; }
-    void hand_over() { *variable = fresh ? fresh.release() : *variable; }
+    X* data() const { return fresh_ ? fresh_.get() : *variable_; }
+    void hand_over() { *variable_ = fresh_ ? fresh_.release() : *variable_; }
 
 private:
-    X** variable;
-    std::unique_ptr<X, void (*)(void*)> fresh;
+    X** variable_;
+    std::unique_ptr<X, void (*)(void*)> fresh_;
 };
 
 // Where rows are marked, the marks are needed. They are the caller's array, and gone once the entry has analysed.

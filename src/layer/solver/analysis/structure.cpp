@@ -25,15 +25,15 @@ constexpr i64 most_leaves = 32;
 template <class I> class StructureBuilder {
 public:
     StructureBuilder(Handle<I>& handle, const StructureOptions& options)
-        : h(handle), to(handle.symbolic), options(options)
+        : h_(handle), to_(handle.symbolic), options_(options)
     {
     }
 
     void build()
     {
-        to.nodes = h.n;
-        to.block = options.block;
-        to.marked = options.marked;
+        to_.nodes = h_.n;
+        to_.block = options_.block;
+        to_.marked = options_.marked;
         renumber(partition());
         expand_order();
         cut_panels();
@@ -43,39 +43,42 @@ public:
     }
 
 private:
-    OrderedGraph<I> graph() const { return {pattern_of(h.xadj, h.adjncy), {h.new_to_old.data(), h.old_to_new.data()}}; }
-    i64 rank_count() const { return h.partners ? h.partners->rank_count() : options.ranks; }
-    bool variable() const { return !h.block_start.empty(); }
-    i64 first_row(i64 vertex) const { return variable() ? h.block_start[vertex] : vertex * options.block; }
+    OrderedGraph<I> graph() const
+    {
+        return {pattern_of(h_.xadj, h_.adjncy), {h_.new_to_old.data(), h_.old_to_new.data()}};
+    }
+    i64 rank_count() const { return h_.partners ? h_.partners->rank_count() : options_.ranks; }
+    bool variable() const { return !h_.block_start.empty(); }
+    i64 first_row(i64 vertex) const { return variable() ? h_.block_start[vertex] : vertex * options_.block; }
     i64 width_at(i64 position) const
     {
-        return first_row(h.new_to_old[position] + 1) - first_row(h.new_to_old[position]);
+        return first_row(h_.new_to_old[position] + 1) - first_row(h_.new_to_old[position]);
     }
 
     Array<I> elimination_tree() const
     {
-        Array<I> parent(h.n), ancestor(h.n);
+        Array<I> parent(h_.n), ancestor(h_.n);
         const TreeGrower<I> grower(graph(), parent.data(), ancestor.data());
-        for_slices(h.n, 2 * i64(h.adjncy.size()), [&](i64 first, i64 end) { grower.start_range(first, end); });
+        for_slices(h_.n, 2 * i64(h_.adjncy.size()), [&](i64 first, i64 end) { grower.start_range(first, end); });
         grower.finish();
         return parent;
     }
 
     Array<I> column_counts(const Array<I>& parent) const
     {
-        if (h.partners) return h.partners->column_counts(graph(), parent);
+        if (h_.partners) return h_.partners->column_counts(graph(), parent);
         ColumnCounter<I> counter(graph(), parent);
-        for_slices(h.n, 4 * i64(h.adjncy.size()), [&](i64 first, i64 end) { counter.add_rows(first, end); });
+        for_slices(h_.n, 4 * i64(h_.adjncy.size()), [&](i64 first, i64 end) { counter.add_rows(first, end); });
         return std::move(counter).sum_up();
     }
 
     Partition<I> partition() const
     {
-        const Array<I> parent = options.counted ? h.etree_parent : elimination_tree();
-        const Array<I> counts = options.counted ? h.col_counts : column_counts(parent);
-        Array<I> widths(h.n);
-        for_items(h.n, h.n, [&](i64 j) { widths[j] = I(width_at(j)); });
-        return find_supernodes<I>({parent, counts, h.n - options.marked, widths, options.glued});
+        const Array<I> parent = options_.counted ? h_.etree_parent : elimination_tree();
+        const Array<I> counts = options_.counted ? h_.col_counts : column_counts(parent);
+        Array<I> widths(h_.n);
+        for_items(h_.n, h_.n, [&](i64 j) { widths[j] = I(width_at(j)); });
+        return find_supernodes<I>({parent, counts, h_.n - options_.marked, widths, options_.glued});
     }
 
     i64 leaves_for(const Partition<I>& partition) const
@@ -84,7 +87,7 @@ private:
         double entries = 0;
         for (const Supernode<I>& s : partition.supernodes)
             entries += s.entries() * std::pow(double(s.columns) / double(s.nodes), 2);
-        const double wanted = options.postorder ? 1 : std::clamp(entries / entries_per_leaf, 1.0, double(most_leaves));
+        const double wanted = options_.postorder ? 1 : std::clamp(entries / entries_per_leaf, 1.0, double(most_leaves));
         return i64(std::bit_floor(uint64_t(wanted)));
     }
 
@@ -92,28 +95,28 @@ private:
     void renumber(const Partition<I>& partition)
     {
         const i64 n = i64(partition.supernodes.size());
-        to.leaves = leaves_for(partition);
-        TreeSplit<I> split(partition.supernodes, first_marked_supernode(partition, h.n - options.marked), to.leaves,
+        to_.leaves = leaves_for(partition);
+        TreeSplit<I> split(partition.supernodes, first_marked_supernode(partition, h_.n - options_.marked), to_.leaves,
                            rank_count());
-        node_start = std::move(split.node_start);
+        node_start_ = std::move(split.node_start);
         Array<I> number(n), positions;
         for (i64 s = 0; s < n; ++s) number[split.sequence[s]] = I(s);
-        whole.resize(n);
+        whole_.resize(n);
         for_items(n, 4 * n, [&](i64 s) {
-            whole[s] = partition.supernodes[split.sequence[s]];
-            if (whole[s].parent >= 0) whole[s].parent = number[whole[s].parent];
+            whole_[s] = partition.supernodes[split.sequence[s]];
+            if (whole_[s].parent >= 0) whole_[s].parent = number[whole_[s].parent];
         });
         list_by_key(
-            h.n, n, [&](i64 j) { return number[partition.of_node[j]]; }, whole_first, positions);
+            h_.n, n, [&](i64 j) { return number[partition.of_node[j]]; }, whole_first_, positions);
 
         sort_columns(positions);
-        glued.resize(options.glued.size());
-        for_items(h.n, 2 * h.n, [&](i64 j) {
-            if (!glued.empty()) glued[j] = options.glued[positions[j]];
-            positions[j] = h.new_to_old[positions[j]];
-            h.old_to_new[positions[j]] = I(j);
+        glued_.resize(options_.glued.size());
+        for_items(h_.n, 2 * h_.n, [&](i64 j) {
+            if (!glued_.empty()) glued_[j] = options_.glued[positions[j]];
+            positions[j] = h_.new_to_old[positions[j]];
+            h_.old_to_new[positions[j]] = I(j);
         });
-        h.new_to_old.swap(positions);
+        h_.new_to_old.swap(positions);
     }
 
     // Columns of a supernode that touch the same subtree come together: the rows that a subtree updates then lie in
@@ -121,16 +124,16 @@ private:
     void sort_columns(Array<I>& positions) const
     {
         const OrderedGraph<I> before = graph();
-        for_slices(i64(whole.size()), 4 * h.n, [&](i64 first, i64 end) {
+        for_slices(i64(whole_.size()), 4 * h_.n, [&](i64 first, i64 end) {
             Array<std::pair<I, I>> keyed;
             for (i64 s = first; s < end; ++s) {
-                const std::span<I> own(positions.data() + whole_first[s], whole[s].nodes);
-                if (whole[s].nodes < sorted_from || own[0] >= h.n - options.marked) continue;
+                const std::span<I> own(positions.data() + whole_first_[s], whole_[s].nodes);
+                if (whole_[s].nodes < sorted_from || own[0] >= h_.n - options_.marked) continue;
                 keyed.clear();
                 for (const I j : own) {
                     I key = j;
                     before.for_neighbours(j, [&](i64 i) { key = std::min(key, I(i)); });
-                    const bool follows = !keyed.empty() && !options.glued.empty() && options.glued[j - 1];
+                    const bool follows = !keyed.empty() && !options_.glued.empty() && options_.glued[j - 1];
                     keyed.emplace_back(follows ? keyed.back().first : key, j);
                 }
                 std::ranges::sort(keyed);
@@ -142,18 +145,18 @@ private:
     void expand_order()
     {
         if (variable()) {
-            to.vb_row.resize(h.n + 1);
-            for (i64 j = 0; j < h.n; ++j) to.vb_row[j + 1] = width_at(j);
-            lengths_to_starts(to.vb_row.data(), h.n, 1);
+            to_.vb_row.resize(h_.n + 1);
+            for (i64 j = 0; j < h_.n; ++j) to_.vb_row[j + 1] = width_at(j);
+            lengths_to_starts(to_.vb_row.data(), h_.n, 1);
         }
-        to.perm.resize(first_row(h.n));
-        to.iperm.resize(first_row(h.n));
-        const Structure<I> structure = to.structure();
-        for_items(h.n, 2 * to.order(), [&](i64 j) {
-            for (i64 k = structure.row_of(j), row = first_row(h.new_to_old[j]); k < structure.row_of(j + 1);
+        to_.perm.resize(first_row(h_.n));
+        to_.iperm.resize(first_row(h_.n));
+        const Structure<I> structure = to_.structure();
+        for_items(h_.n, 2 * to_.order(), [&](i64 j) {
+            for (i64 k = structure.row_of(j), row = first_row(h_.new_to_old[j]); k < structure.row_of(j + 1);
                  ++k, ++row) {
-                to.perm[k] = I(row);
-                to.iperm[row] = I(k);
+                to_.perm[k] = I(row);
+                to_.iperm[row] = I(k);
             }
         });
     }
@@ -161,24 +164,24 @@ private:
     // From here on the panels are the supernodes.
     void cut_panels()
     {
-        const Structure<I> structure = to.structure();
-        const i64 n = i64(whole.size());
-        first_panel.resize(n + 1);
-        to.row_ptr.assign(1, 1);
+        const Structure<I> structure = to_.structure();
+        const i64 n = i64(whole_.size());
+        first_panel_.resize(n + 1);
+        to_.row_ptr.assign(1, 1);
         for (i64 s = 0; s < n; ++s) {
-            first_panel[s] = I(to.sn_first.size());
-            const i64 end = whole_first[s + 1];
-            for (i64 j = whole_first[s]; j < end;) {
-                to.sn_first.push_back(I(j + 1));
-                to.row_ptr.push_back(to.row_ptr.back() + end - j + whole[s].below);
+            first_panel_[s] = I(to_.sn_first.size());
+            const i64 end = whole_first_[s + 1];
+            for (i64 j = whole_first_[s]; j < end;) {
+                to_.sn_first.push_back(I(j + 1));
+                to_.row_ptr.push_back(to_.row_ptr.back() + end - j + whole_[s].below);
                 j = panel_end(structure, j, end);
             }
         }
-        to.supernodes = first_panel[n] = I(to.sn_first.size());
-        to.sn_first.push_back(I(h.n + 1));
-        Array<I> panel_start(node_start);
-        for (I& s : panel_start) s = first_panel[s];
-        to.tree_table = tree_table(panel_start, to.leaves);
+        to_.supernodes = first_panel_[n] = I(to_.sn_first.size());
+        to_.sn_first.push_back(I(h_.n + 1));
+        Array<I> panel_start(node_start_);
+        for (I& s : panel_start) s = first_panel_[s];
+        to_.tree_table = tree_table(panel_start, to_.leaves);
     }
 
     // Where the first panel ends if the nodes first to end - 1 are cut into panels of about equal width.
@@ -188,62 +191,62 @@ private:
         if (columns <= widest_panel) return end;
         const i64 width = panel_unit * ceil_div(columns, panel_unit * ceil_div(columns, widest_panel));
         i64 j = first + 1;
-        while (j < end && (structure.row_of(j + 1) - top <= width || (!glued.empty() && glued[j - 1]))) ++j;
+        while (j < end && (structure.row_of(j + 1) - top <= width || (!glued_.empty() && glued_[j - 1]))) ++j;
         return j;
     }
 
     void place_values()
     {
-        const bool has_upper = h.unsym;
-        to.sn_of_col.resize(h.n);
-        to.l_ptr.resize(h.n + 1);
-        to.u_ptr.resize(has_upper ? h.n + 1 : 0);
-        for_items(to.supernodes, 2 * h.n, [&](i64 s) {
-            const i64 first = to.sn_first[s] - 1, end = to.sn_first[s + 1] - 1,
-                      length = to.row_ptr[s + 1] - to.row_ptr[s];
+        const bool has_upper = h_.unsym;
+        to_.sn_of_col.resize(h_.n);
+        to_.l_ptr.resize(h_.n + 1);
+        to_.u_ptr.resize(has_upper ? h_.n + 1 : 0);
+        for_items(to_.supernodes, 2 * h_.n, [&](i64 s) {
+            const i64 first = to_.sn_first[s] - 1, end = to_.sn_first[s + 1] - 1,
+                      length = to_.row_ptr[s + 1] - to_.row_ptr[s];
             for (i64 j = first; j < end; ++j) {
-                to.sn_of_col[j] = I(s + 1);
-                to.l_ptr[j + 1] = length;
-                if (has_upper) to.u_ptr[j + 1] = length - (end - first);
+                to_.sn_of_col[j] = I(s + 1);
+                to_.l_ptr[j + 1] = length;
+                if (has_upper) to_.u_ptr[j + 1] = length - (end - first);
             }
         });
-        lengths_to_starts(to.l_ptr.data(), h.n, 1);
-        if (has_upper) lengths_to_starts(to.u_ptr.data(), h.n, 1);
+        lengths_to_starts(to_.l_ptr.data(), h_.n, 1);
+        if (has_upper) lengths_to_starts(to_.u_ptr.data(), h_.n, 1);
     }
 
     // With variable blocks, the places of the values follow from the lists.
     void place_variable_blocks()
     {
-        const Structure<I> structure = to.structure();
-        to.vb_val.resize(h.n + 1);
-        for_items(to.supernodes, i64(to.rows.size()), [&](i64 s) {
+        const Structure<I> structure = to_.structure();
+        to_.vb_val.resize(h_.n + 1);
+        for_items(to_.supernodes, i64(to_.rows.size()), [&](i64 s) {
             const i64 first = structure.first_node(s), end = structure.first_node(s + 1);
             i64 height = 0;
             for (const I node : structure.list(s)) height += structure.rows_in(node - 1);
             const i64 below = height - (structure.row_of(end) - structure.row_of(first));
             for (i64 j = first; j < end; ++j) {
-                to.vb_val[j + 1] = height * structure.rows_in(j);
-                if (h.unsym) to.u_ptr[j + 1] = below * structure.rows_in(j);
+                to_.vb_val[j + 1] = height * structure.rows_in(j);
+                if (h_.unsym) to_.u_ptr[j + 1] = below * structure.rows_in(j);
             }
         });
-        lengths_to_starts(to.vb_val.data(), h.n, 1);
-        if (h.unsym) lengths_to_starts(to.u_ptr.data(), h.n, 1);
+        lengths_to_starts(to_.vb_val.data(), h_.n, 1);
+        if (h_.unsym) lengths_to_starts(to_.u_ptr.data(), h_.n, 1);
     }
 
     // The nodes of a level of the tree table need only those below them.
     void list_rows()
     {
-        const i64 n = i64(whole.size());
+        const i64 n = i64(whole_.size());
         Array<I> child_start, children;
         list_by_key(
-            n, n, [&](i64 s) { return whole[s].parent; }, child_start, children);
-        to.rows.resize(to.row_ptr.back() - 1);
-        to.parent.resize(to.supernodes);
-        for (i64 level = 0; to.leaves >> level > 0; ++level)
-            run_parallel(to.leaves >> level, [&](i64 in_level) {
-                const i64 node = tree_node(to.leaves, level, in_level);
+            n, n, [&](i64 s) { return whole_[s].parent; }, child_start, children);
+        to_.rows.resize(to_.row_ptr.back() - 1);
+        to_.parent.resize(to_.supernodes);
+        for (i64 level = 0; to_.leaves >> level > 0; ++level)
+            run_parallel(to_.leaves >> level, [&](i64 in_level) {
+                const i64 node = tree_node(to_.leaves, level, in_level);
                 ListMerger<I> merger;
-                for (i64 s = node_start[node]; s < node_start[node + 1]; ++s)
+                for (i64 s = node_start_[node]; s < node_start_[node + 1]; ++s)
                     list_rows_of(s, pattern_of(child_start, children).row(s), merger);
             });
         if (variable()) place_variable_blocks();
@@ -251,44 +254,44 @@ private:
 
     void list_rows_of(i64 s, std::span<const I> children, ListMerger<I>& merger)
     {
-        const Structure<I> structure = to.structure();
-        const I first = whole_first[s], end = whole_first[s + 1];
+        const Structure<I> structure = to_.structure();
+        const I first = whole_first_[s], end = whole_first_[s + 1];
         merger.clear(end);
         for (i64 j = first; j < end; ++j) graph().for_neighbours(j, [&](i64 i) { merger.add(I(i + 1)); });
-        for (const I child : children) merger.add(structure.list_below(first_panel[child + 1] - 1));
-        I* const list = to.rows.data() + to.row_ptr[first_panel[s]] - 1;
+        for (const I child : children) merger.add(structure.list_below(first_panel_[child + 1] - 1));
+        I* const list = to_.rows.data() + to_.row_ptr[first_panel_[s]] - 1;
         std::iota(list, list + (end - first), I(first + 1));
         I* const list_end = merger.write(list + (end - first));
-        for (i64 panel = first_panel[s]; panel < first_panel[s + 1]; ++panel) {
+        for (i64 panel = first_panel_[s]; panel < first_panel_[s + 1]; ++panel) {
             const i64 skipped = structure.first_node(panel) - first;
-            if (skipped > 0) std::copy(list + skipped, list_end, to.rows.data() + to.row_ptr[panel] - 1);
+            if (skipped > 0) std::copy(list + skipped, list_end, to_.rows.data() + to_.row_ptr[panel] - 1);
             const std::span<const I> below = structure.list_below(panel);
-            to.parent[panel] = below.empty() ? 0 : to.sn_of_col[below[0] - 1];
+            to_.parent[panel] = below.empty() ? 0 : to_.sn_of_col[below[0] - 1];
         }
     }
 
     void measure()
     {
-        const Structure<I> structure = to.structure();
-        for (i64 s = 0; s < to.supernodes; ++s) {
+        const Structure<I> structure = to_.structure();
+        for (i64 s = 0; s < to_.supernodes; ++s) {
             const Shape shape = structure.shape(s);
-            to.widest = std::max(to.widest, shape.width);
-            to.tallest = std::max(to.tallest, shape.height);
-            to.total_work += shape.width * shape.height;
+            to_.widest = std::max(to_.widest, shape.width);
+            to_.tallest = std::max(to_.tallest, shape.height);
+            to_.total_work += shape.width * shape.height;
             const double width = double(shape.width), height = double(shape.height), below = height - width;
-            to.operations += (h.unsym ? 2 : 1) * width * (width * width / 3 + below * height);
+            to_.operations += (h_.unsym ? 2 : 1) * width * (width * width / 3 + below * height);
         }
     }
 
-    Handle<I>& h;
-    Symbolic<I>& to;
-    const StructureOptions& options;
+    Handle<I>& h_;
+    Symbolic<I>& to_;
+    const StructureOptions& options_;
 
     // The supernodes before they are cut, in the factor's order.
-    Array<Supernode<I>> whole;
-    Array<I> whole_first, first_panel;
-    Array<I> node_start;  // of the tree table's nodes among them
-    Array<char> glued;
+    Array<Supernode<I>> whole_;
+    Array<I> whole_first_, first_panel_;
+    Array<I> node_start_;  // of the tree table's nodes among them
+    Array<char> glued_;
 };
 
 }  // namespace

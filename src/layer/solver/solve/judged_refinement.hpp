@@ -20,25 +20,6 @@ protected:
     ~MeasuredSystem() = default;
 };
 
-// One that makes its products one after the other.
-template <class T> struct JudgedSystem : MeasuredSystem<T> {
-    using MeasuredSystem<T>::MeasuredSystem;
-
-    virtual void residual(const T* x, const T* b, T* r) = 0;         // r = op(A) x - b
-    virtual void multiply_moduli(const Real<T>* x, Real<T>* y) = 0;  // y = |op(A)| x
-
-    void measure(const T* x, const T* b, T* r, Real<T>* sizes) final
-    {
-        Array<Real<T>> moduli(this->n * this->columns);
-        take_moduli(std::ssize(moduli), x, moduli.data());
-        residual(x, b, r);
-        multiply_moduli(moduli.data(), sizes);
-    }
-
-protected:
-    ~JudgedSystem() = default;
-};
-
 template <class T> class JudgedRefinement {
 public:
     JudgedRefinement(MeasuredSystem<T>& system, const StopRule& rule)

@@ -1,8 +1,8 @@
 // X B X^T and X X^T with a sparse result, whose arrays come and go through the caller's three slots.
+#include "layer/sparse/arithmetic/mirror_positions.hpp"
 #include "layer/sparse/arithmetic/records.hpp"
 #include "layer/sparse/arithmetic/stages.hpp"
 #include "layer/sparse/dispatch.hpp"
-#include "layer/sparse/mirror.hpp"
 
 namespace vok::sparse {
 
@@ -81,19 +81,15 @@ void run_stages(i32 request, const Factors<I>& factors, const FactorValues<T, I>
 }
 
 // Without memory nothing is left of the result, not even what earlier stages have made.
-template <class T, class I>
-i32 multiply(i32 request, const Factors<I>& factors, const FactorValues<T, I>& values, bool by_columns,
-             bool has_columns, const Slots<T, I>& c)
+template <class T, class I, class Multiply> i32 whole_or_nothing(const Slots<T, I>& c, const Multiply& multiply)
 {
-    try {
-        run_stages(request, factors, values, by_columns, has_columns, c);
-        return VOK_SPARSE_SUCCESS;
-    } catch (const NoMemory&) {
+    const i32 status = without_exceptions(multiply);
+    if (status == VOK_SPARSE_NO_MEMORY) {
         vok_serv_free(std::exchange(c.values, nullptr));
         vok_serv_free(std::exchange(c.columns, nullptr));
         vok_serv_free(std::exchange(c.starts, nullptr));
-        return VOK_SPARSE_NO_MEMORY;
     }
+    return status;
 }
 
 // X is A or its transpose, and Y the other one.
@@ -108,7 +104,7 @@ std::pair<Factors<I>, FactorValues<T, I>> outer_factors(i32 operation, i64 rows,
     return {{rows, rows, x, y, cols}, {x.blocks, y.blocks}};
 }
 
-template <class T, class I> i32 prepare_middle(const Descr& descr, Handle<I>& b, i64 order, i64 block)
+template <class T, class I> i32 check_middle(const Descr& descr, const Handle<I>& b, i64 order, i64 block)
 {
     if (descr.type < VOK_SPARSE_SYMMETRIC || descr.type > VOK_SPARSE_BLOCK_DIAGONAL) return VOK_SPARSE_NOT_SUPPORTED;
     if (descr.mode != VOK_SPARSE_LOWER && descr.mode != VOK_SPARSE_UPPER) return VOK_SPARSE_INTERNAL_ERROR;
@@ -116,8 +112,7 @@ template <class T, class I> i32 prepare_middle(const Descr& descr, Handle<I>& b,
     if (const i32 status = check_matrix<T>(b)) return status;
     if (b.matrix->block_size != block) return VOK_SPARSE_NOT_SUPPORTED;
     if (b.matrix->rows != order || b.matrix->cols != order) return VOK_SPARSE_INVALID_VALUE;
-    if (!b.matrix->values && order > 0) return VOK_SPARSE_INVALID_VALUE;
-    return ensure_mirror<T>(b, descr.mode, true);
+    return b.matrix->values || order == 0 ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
 }
 
 template <class T, class I>
@@ -131,16 +126,23 @@ i32 bsr__g_n_sypr(i32 request, i32 operation, I rows, I cols, i32 a_base, const 
     auto [factors, values] = outer_factors<T, I>(
         operation, rows, cols, {{a_starts, a_ends, a_columns, a_base != 0}, {a_values, block_size, a_by_columns != 0}},
         {{at_starts, at_ends, at_columns, at_base != 0}, {at_values, block_size, a_by_columns != 0}});
-    if (const i32 status = prepare_middle<T>(*descr, *b, factors.inner, block_size)) return status;
+    if (const i32 status = check_middle<T>(*descr, *b, factors.inner, block_size)) return status;
 
-    const FormatRecord<I>& full = *mirror_of(*b, descr->mode, is_complex<T>);
-    factors.middle = pattern_of(full);
-    values.middle = operand_of<T>(full).blocks;
-    if (descr->diag == VOK_SPARSE_UNIT) values.unit_diagonal = full.diag_data->row_positions->diag_pos;
+    const Slots<T, I> c{c_base != 0, *c_values, *c_columns, *c_starts};
     // Columns that come without their starts are only room.
     const bool has_columns = *c_columns && *c_starts;
-    return multiply<T, I>(request, factors, values, a_by_columns && b_by_columns, has_columns,
-                          {c_base != 0, *c_values, *c_columns, *c_starts});
+    return whole_or_nothing(c, [&] {
+        std::shared_ptr<const MirrorPositions<I>> positions;
+        const i32 status = find_positions(*b, descr->mode == VOK_SPARSE_LOWER, positions);
+        if (status != VOK_SPARSE_SUCCESS) return status;
+        const FormatRecord<I>& full = positions->full();
+        const Array<T> b_values = wants_values(request) ? positions->template values<T>(b->as_given()) : Array<T>();
+        factors.middle = pattern_of(full);
+        values.middle = {b_values.data(), block_size, full.block_layout == column_major};
+        if (descr->diag == VOK_SPARSE_UNIT) values.unit_diagonal = full.diag_data->row_positions->diag_pos;
+        run_stages(request, factors, values, a_by_columns && b_by_columns, has_columns, c);
+        return i32(VOK_SPARSE_SUCCESS);
+    });
 }
 
 template <class I> bool has_sorted_rows(const Pattern<I>& a, i64 rows)
@@ -166,8 +168,12 @@ i32 bsr__g_n_syrk(i32 request, i32 operation, I rows, I cols, i32 a_base, const 
     if (!has_sorted_rows(factors.right, factors.inner)) return VOK_SPARSE_INVALID_VALUE;
     factors.upper = true;
     // This product has no stage without values.
-    return multiply<T, I>(wants_values(request) ? request : VOK_SPARSE_WHOLE_PRODUCT, factors, values, by_columns != 0,
-                          false, {c_base != 0, *c_values, *c_columns, *c_starts});
+    const i32 stages = wants_values(request) ? request : VOK_SPARSE_WHOLE_PRODUCT;
+    const Slots<T, I> c{c_base != 0, *c_values, *c_columns, *c_starts};
+    return whole_or_nothing(c, [&] {
+        run_stages(stages, factors, values, by_columns != 0, false, c);
+        return VOK_SPARSE_SUCCESS;
+    });
 }
 
 template <class T> i32 csr__g_n_sypr(i32 request, i32 operation, auto rows, auto... rest)

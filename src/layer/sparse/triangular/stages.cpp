@@ -25,7 +25,7 @@ template <class T, class I> i32 ensure_split_rows(Handle<I>& matrix, const Descr
 
 template <class T, class I> i32 ensure_two_sided(Handle<I>& matrix, i32 fill)
 {
-    return fill == VOK_SPARSE_FULL ? VOK_SPARSE_SUCCESS : ensure_mirror<T>(matrix, fill, false);
+    return fill == VOK_SPARSE_FULL ? VOK_SPARSE_SUCCESS : ensure_mirror<T>(matrix, fill);
 }
 
 enum class Keep { always, if_threads_gain };
