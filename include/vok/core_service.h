@@ -56,7 +56,7 @@ void vok_serv_set_progress(int32_t (*hear)(int32_t thread, int32_t percent, cons
 int32_t vok_serv_cbwr_get(int32_t what);
 
 /* Sets the mode word for the whole process. With VOK_CBWR_STRICT in it, a call gives the same bits whenever it has
- * the same arguments and the same number of threads, whatever else is running; the sparse syrkd has an exception. */
+ * the same arguments and the same number of threads, whatever else is running. */
 void vok_serv_cbwr_set(int32_t mode);
 
 /* The machine: the code of its kind of processor, the bytes of its caches at levels 1 to 3, its clock in GHz. */

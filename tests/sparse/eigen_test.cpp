@@ -301,6 +301,26 @@ TEST(Eigenvalues, SmallValuesOfAStiffPencil)
         }
 }
 
+// The other copies turn up beside pairs that are locked already, and whose values are far larger.
+TEST(Eigenvalues, AllCopiesOfASmallValueOfAPencil)
+{
+    constexpr double smallest = 1e-5;
+    for (const i64 n : {30, 35, 40, 60, 90}) {
+        // A - smallest B is a diagonal with a zero in every sixth place.
+        Spectrum pencil{tridiagonal(n, 0.9 * smallest, 3 * smallest), tridiagonal(n, 0.9, 3), {}};
+        for (i64 i = 0; i < n; ++i) pencil.a.at[{i, i}] += double(i % 6);
+        for (const bool single : {false, true})
+            for (const i64 k0 : {2, 3, 4, 5}) {
+                const Call call{.k0 = k0, .single = single, .pm = {{VOK_EV_VECTORS, 0}, {VOK_EV_DIGITS, 5}}};
+                const Result result = solve(pencil, call);
+                ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+                EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+                for (const double value : result.e)
+                    EXPECT_NEAR(value, smallest, (single ? 0.1 : 1e-3) * smallest) << n << " " << k0 << " " << single;
+            }
+    }
+}
+
 // The random start hardly meets the outermost value, so the run that bounds the spectrum misses it.
 TEST(Eigenvalues, FeastFindsASingularValueBeyondItsBounds)
 {

@@ -203,7 +203,7 @@ private:
     // False while the accepted pairs are still being polished.
     bool lock()
     {
-        if (op_.is_pencil() && request_.true_residuals && !lock_below_)
+        if (op_.is_pencil() && !lock_below_)
             lock_below_ = std::max(T(spare_accuracy_of_pencil) * coupling(), epsilon<T> * basis_.norm());
         if (is_polishing()) return false;
         lock_below_.reset();
