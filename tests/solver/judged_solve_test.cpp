@@ -194,15 +194,26 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     blocks.pass(penalty.times(right_sides(penalty)));
     EXPECT_EQ(blocks.call(13), VOK_PDS_SINGULAR);
 
-    // An equation of its own, with a huge solution, says nothing about the others.
+    // An equation of its own, with a huge solution, says nothing about the others: wherever its row is, and whatever
+    // zeros are stored beside it.
     SparseMatrix split = shuffled(wind_matrix(11, 64));
     Numbers loads = right_sides(split);
     split.rows.push_back({{split.n(), 1e-40}});
     loads.push_back(1e6);
-    SolverCaller beside;
-    beside.pass(split);
-    beside.pass(loads);
-    EXPECT_EQ(beside.call(13), VOK_PDS_SINGULAR);
+    SparseMatrix with_zeros = split, elsewhere = split;
+    with_zeros.set(0, split.n() - 1, 0);
+    with_zeros.set(split.n() - 1, 0, 0);
+    std::swap(elsewhere.rows.front(), elsewhere.rows.back());
+    Numbers loads_elsewhere = loads;
+    std::swap(loads_elsewhere.front(), loads_elsewhere.back());
+    for (const auto& [matrix, b] : {std::pair(split, loads), {with_zeros, loads}, {elsewhere, loads_elsewhere}})
+        for (const i64 transposed : {0, 2}) {
+            SolverCaller beside;
+            beside.iparm[VOK_PDS_TRANSPOSITION] = transposed;
+            beside.pass(matrix);
+            beside.pass(b);
+            EXPECT_EQ(beside.call(13), VOK_PDS_SINGULAR);
+        }
 
     // Unknowns that are in no equation become huge.
     SparseMatrix hollow = shifted_laplacian(11, 12, 12, -1);

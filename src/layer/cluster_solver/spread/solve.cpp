@@ -165,6 +165,7 @@ private:
     {
         ask_for(Task::join);
         join_rows_of_all(&parts);
+        for (i64 i = 0; i < this->n; ++i) parts.join(i, i);
     }
     i32 correct(const T* r, T* c) override
     {
@@ -198,10 +199,10 @@ private:
         ranks_.together([&] { own.emplace(this->n); });
         own_rows(path_, values_).join(*own);
         Array<i64>& members = own->members();
-        if (!ranks_.is_root()) return ranks_.send(members.data(), this->n, 0);
+        if (!ranks_.is_root()) return ranks_.send(members.data(), std::ssize(members), 0);
         for (i32 rank = 0; rank < ranks_.size(); ++rank) {
-            if (rank > 0) ranks_.receive(members.data(), this->n, rank);
-            for (i64 i = 0; i < this->n; ++i) roots->join(i, members[i]);
+            if (rank > 0) ranks_.receive(members.data(), std::ssize(members), rank);
+            roots->join_as(members);
         }
     }
 

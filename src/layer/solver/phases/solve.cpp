@@ -64,7 +64,15 @@ private:
         if (!sums_.empty()) a_.residual(this->columns, x, b, r, sums_.data());
     }
     void lower_costs(const Exponents& e, Exponents& least) override { a_.lower_costs(e, least); }
-    void join(Parts& parts) override { a_.join(parts); }
+    void join(Parts& parts) override
+    {
+        a_.join(parts);
+        const Array<I>& match = solver_.match;
+        for (i64 j = 0; j < this->n; ++j) {
+            const i64 row = match.empty() ? j : match[j];
+            a_.operation == Operation::plain ? parts.join(row, j) : parts.join(j, row);
+        }
+    }
     i32 correct(const T* r, T* c) override { return solve_whole(solver_, a_.operation, this->columns, r, c); }
 
     Solver<T, I>& solver_;

@@ -14,7 +14,8 @@ template <class T> struct MeasuredSystem {
 
     virtual void measure(const T* x, const T* b, T* r, Real<T>* sizes) = 0;  // r = op(A) x - b, sizes = |op(A)| |x|
     virtual void lower_costs(const Exponents& e, Exponents& least) = 0;      // for equilibrate()
-    virtual void join(Parts& parts) = 0;                                     // joins what the entries of A connect
+    // Joins what the entries of A connect, and the row and the unknown of each pivot: a replaced one mixes the two.
+    virtual void join(Parts& parts) = 0;
     virtual i32 correct(const T* r, T* c) = 0;  // op(A) c = r, as well as the factor does it
 
 protected:
@@ -122,12 +123,12 @@ private:
         if (units_.empty()) find_units();
         Array<W> sizes(n_, INFINITY);
         for (const Units& units : units_) {
-            Array<W> largest(n_, 0);  // at one member of each part
+            Array<W> largest(2 * n_, 0);  // at one member of each part
             for (i64 j = 0; j < n_; ++j) {
-                W& of_part = largest[part_[j]];
+                W& of_part = largest[part_of_unknown_[j]];
                 of_part = std::max(of_part, W(std::abs(x[j])) * units.column[j]);
             }
-            for (i64 i = 0; i < n_; ++i) sizes[i] = std::min(sizes[i], units.row[i] * largest[part_[i]]);
+            for (i64 i = 0; i < n_; ++i) sizes[i] = std::min(sizes[i], units.row[i] * largest[part_of_row_[i]]);
         }
         return sizes;
     }
@@ -149,8 +150,12 @@ private:
         }
         Parts parts(n_);
         system_.join(parts);
-        part_.resize(n_);
-        for (i64 i = 0; i < n_; ++i) part_[i] = parts.of(i);
+        part_of_row_.resize(n_);
+        part_of_unknown_.resize(n_);
+        for (i64 i = 0; i < n_; ++i) {
+            part_of_row_[i] = parts.of_row(i);
+            part_of_unknown_[i] = parts.of_unknown(i);
+        }
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
@@ -198,8 +203,8 @@ private:
     const StopRule rule_;
     Array<T> residual_, correction_, best_;
     Array<Real<T>> bound_;  // |op(A)| |x|
-    Array<Units> units_;    // the caller's and the common ones, once they were needed,
-    Array<i64> part_;       // and the part of each row and unknown
+    Array<Units> units_;    // the caller's and the common ones, once they were needed, and the parts
+    Array<i64> part_of_row_, part_of_unknown_;
     Array<Column> columns_;
 };
 

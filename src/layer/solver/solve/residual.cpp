@@ -181,8 +181,14 @@ template <class T, class I> void SystemMatrix<T, I>::lower_costs(const Exponents
 
 template <class T, class I> void SystemMatrix<T, I>::join(Parts& parts) const
 {
+    const bool transposed = operation != Operation::plain, mirrored = is_triangle_type(type);
     with_view(*this, [&](const auto& view) {
-        for (i64 row = 0; row < view.rows; ++row) view.each(row, [&](i64 column, T, int) { parts.join(row, column); });
+        for (i64 row = 0; row < view.rows; ++row)
+            view.each(row, [&](i64 column, T value, int) {
+                if (value == T(0)) return;
+                if (!transposed || mirrored) parts.join(row, column);
+                if (transposed || mirrored) parts.join(column, row);
+            });
     });
 }
 

@@ -17,24 +17,34 @@ template <class T> using Wide = std::conditional_t<is_complex<T>, std::complex<W
 // The larger of two measures; a NaN stays, so that it never passes for a small number.
 template <class R> R worse(R a, R b) { return b > a || std::isnan(b) ? b : a; }
 
-// The parts of a system that have nothing to do with each other.
+// The parts of a system that have nothing to do with each other. A row needn't be in the part of the unknown that has
+// its number.
 class Parts {
 public:
-    explicit Parts(i64 n) : next_(n) { std::iota(next_.begin(), next_.end(), i64(0)); }
+    explicit Parts(i64 n) : n_(n), next_(2 * n) { std::iota(next_.begin(), next_.end(), i64(0)); }
 
-    void join(i64 i, i64 j) { next_[of(i)] = of(j); }
+    void join(i64 row, i64 unknown) { join_members(row, n_ + unknown); }
 
-    // The part of this row and unknown, by one of its members.
-    i64 of(i64 i)
+    // Each part is known by the number of one of its members.
+    i64 of_row(i64 i) { return part_of(i); }
+    i64 of_unknown(i64 j) { return part_of(n_ + j); }
+
+    // Another member of its part for each row, then for each unknown, or itself: together they tell all parts.
+    Array<i64>& members() { return next_; }
+    void join_as(const Array<i64>& members)
+    {
+        for (i64 i = 0; i < std::ssize(members); ++i) join_members(i, members[i]);
+    }
+
+private:
+    void join_members(i64 i, i64 j) { next_[part_of(i)] = part_of(j); }
+    i64 part_of(i64 i)
     {
         while (next_[i] != i) i = next_[i] = next_[next_[i]];
         return i;
     }
 
-    // Another member for each, or itself: together they tell all parts.
-    Array<i64>& members() { return next_; }
-
-private:
+    i64 n_;
     Array<i64> next_;
 };
 
@@ -64,7 +74,7 @@ template <class T, class I> struct SystemMatrix {
     // For equilibrate(), the costs of op(A).
     void lower_costs(const Exponents& e, Exponents& least) const;
 
-    // Joins what the entries connect.
+    // Joins what the entries of op(A) connect; a stored zero connects nothing.
     void join(Parts& parts) const;
 };
 
