@@ -123,9 +123,11 @@ i32 bsr__g_n_sypr(i32 request, i32 operation, I rows, I cols, i32 a_base, const 
 {
     if (!descr || !b) return VOK_SPARSE_NOT_INITIALISED;
     if (const i32 status = check_request(request, c_values, c_columns, c_starts)) return status;
-    auto [factors, values] = outer_factors<T, I>(
+    auto outer = outer_factors<T, I>(
         operation, rows, cols, {{a_starts, a_ends, a_columns, a_base != 0}, {a_values, block_size, a_by_columns != 0}},
         {{at_starts, at_ends, at_columns, at_base != 0}, {at_values, block_size, a_by_columns != 0}});
+    Factors<I>& factors = outer.first;
+    FactorValues<T, I>& values = outer.second;
     if (const i32 status = check_middle<T>(*descr, *b, factors.inner, block_size)) return status;
 
     const Slots<T, I> c{c_base != 0, *c_values, *c_columns, *c_starts};
@@ -162,9 +164,11 @@ i32 bsr__g_n_syrk(i32 request, i32 operation, I rows, I cols, i32 a_base, const 
                   I by_columns, I block_size)
 {
     if (const i32 status = check_request(request, c_values, c_columns, c_starts)) return status;
-    auto [factors, values] = outer_factors<T, I>(
+    auto outer = outer_factors<T, I>(
         operation, rows, cols, {{a_starts, a_ends, a_columns, a_base != 0}, {a_values, block_size, by_columns != 0}},
         {{at_starts, at_ends, at_columns, at_base != 0}, {at_values, block_size, by_columns != 0}});
+    Factors<I>& factors = outer.first;
+    FactorValues<T, I>& values = outer.second;
     if (!has_sorted_rows(factors.right, factors.inner)) return VOK_SPARSE_INVALID_VALUE;
     factors.upper = true;
     // This product has no stage without values.
