@@ -64,8 +64,9 @@ template <class T> struct LuBlocks {
         else
             multiply(0, m - below);
         if (!steps) return;
-        steps[panel].columns_left -= width;
-        if (steps[panel].columns_left == 0) steps[panel].multipliers = {};
+        // Only one thread sees it become 0, and frees them.
+        const i64 left = steps[panel].columns_left -= width;
+        if (left == 0) steps[panel].multipliers = {};
     }
 
     void factor_panel(i64 panel) const
