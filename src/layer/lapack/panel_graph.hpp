@@ -75,9 +75,10 @@ template <class Body> void in_row_slices(i64 rows, const Body& body, i64 unit = 
 //   update(panels, blocks)   applies a range of factored panels to a range of blocks
 //   factor(panel)            factors a block that has seen all panels before it; false ends the run
 //
-// A thread always takes the leftmost block that has something to do, so the next panel is factored while
-// the others still work on the blocks far from it; those may lag behind by several panels and catch up in
-// one go. Threads come and go as there is work, so none waits for another.
+// A thread takes the leftmost block that has something to do, so the next panel is factored while the others
+// still work on the blocks far from it. Those may lag behind by several panels and catch up in one go, but not
+// so far that a few threads are left with them at the end. Threads come and go as there is work, so none waits
+// for another.
 template <class Update, class Factor> class PanelGraph {
 public:
     PanelGraph(const BlockColumns& columns, i64 threads, Update update, Factor factor)
@@ -118,6 +119,19 @@ private:
         return block;
     }
 
+    // The leftmost block that has something to do, unless another has fallen too far behind.
+    i64 choose_block() const
+    {
+        const i64 leftmost = find_ready(factored_);
+        i64 longest_lag = std::max<i64>((blocks_ - factored_) / 6, 1), chosen = leftmost;
+        for (i64 block = leftmost; block < blocks_; block = find_ready(block + 1))
+            if (const i64 lag = factored_ - state_[block].applied; lag > longest_lag) {
+                longest_lag = lag;
+                chosen = block;
+            }
+        return chosen;
+    }
+
     // Neighbours that are equally far are updated together, which the kernels like. But blocks that will
     // soon be panels must not be held up, and every thread should find something.
     i64 widest_group(i64 block) const
@@ -127,7 +141,7 @@ private:
 
     bool take(Work& work)
     {
-        const i64 first = find_ready(factored_);
+        const i64 first = choose_block();
         if (stopped_ || first == blocks_) return false;
         const i64 applied = state_[first].applied, limit = first + widest_group(first);
         i64 last = first;

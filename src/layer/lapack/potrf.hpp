@@ -12,9 +12,9 @@ namespace vok::lapack {
 
 constexpr i64 potrf_threaded_from = 250;  // below, one thread is as fast
 
-// By block rows of L, the next panel waits for less; by block columns, the products are larger. Blocks whose
-// columns adjoin in memory have the advantage for longer.
-constexpr bool potrf_by_rows(bool upper, i64 order) { return order < (upper ? 4000 : 1200); }
+// By block rows of L, the next panel waits for less; by block columns, the products are larger. Where the columns of
+// a block row adjoin in memory, it wins at every order.
+constexpr bool potrf_by_rows(bool upper, i64 order) { return upper || order < 1200; }
 constexpr i64 potrf_nb(bool by_rows, i64 order)
 {
     return order < 700 ? 16 : order < 1200 ? 24 : order < 2500 ? 32 : by_rows ? 48 : 64;
