@@ -35,10 +35,12 @@ public:
     ~Gate() { tokens_of_call = tokens_before_; }
     Gate(const Gate&) = delete;
 
+    bool at_starter() const { return std::this_thread::get_id() == starter_; }
+
     // The thread that started the region always passes.
     template <class Work> void pass(const Work& work) const
     {
-        if (std::this_thread::get_id() == starter_) return work();
+        if (at_starter()) return work();
         if (tokens_ && !take_token()) return;
         const Visit visit(tokens_, cap_);
         work();
@@ -69,6 +71,36 @@ private:
     Tokens* const tokens_before_;
     Tokens* tokens_;  // null when the arena has no more threads than the cap allows
 };
+
+// Tells whether a region is the latest of a program that calls from one thread.
+class Latest {
+public:
+    bool holds() const { return same_caller_ && count.load(std::memory_order_relaxed) == number_; }
+
+private:
+    static inline std::atomic<i64> count = 0;
+    static inline std::atomic<const void*> last_caller = nullptr;
+    static inline thread_local char caller = 0;
+    const bool same_caller_ = last_caller.exchange(&caller, std::memory_order_relaxed) == &caller;
+    const i64 number_ = ++count;
+};
+
+// A worker that has nothing left to do waits a moment for the others of its region, as long as `wanted` is true. Else it
+// would fall asleep and may be late for the next region: where the kernel can't tell which processors share a cache, as
+// in many virtual machines, a thread that wakes up can be queued behind a busy one for milliseconds.
+template <class Wanted> void stay_awake(const Wanted& wanted)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr int spins = 2000;  // some 50 to 100 microseconds
+    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(1);
+    while (Clock::now() < end) {
+        for (int i = 0; i < spins; ++i) {
+            if (!wanted()) return;
+            __builtin_ia32_pause();
+        }
+        std::this_thread::yield();  // to a runner that may wait for this very processor
+    }
+}
 
 // A region ends its work even if a loop of the program around it is cancelled, and its runners round as the
 // calling thread does.
@@ -126,9 +158,16 @@ void start_runners(i64 runners, FunctionRef<void()> work)
     const auto now = std::chrono::steady_clock::now();
     const bool awake = now - std::exchange(last_start, now) < workers_awake_for;
 
+    const Latest latest;
     const Gate gate;
     Context context;
-    const auto run = [&](i64) { gate.pass(work); };
+    alignas(64) std::atomic<i64> at_work = 0;
+    const auto run = [&](i64) {
+        ++at_work;
+        gate.pass(work);
+        --at_work;
+        if (!gate.at_starter()) stay_awake([&] { return latest.holds() && at_work.load(std::memory_order_relaxed) > 0; });
+    };
     // Isolated: a thread that waits here for the others may only help with this region. An unrelated task would
     // run under this thread's cap, or block on a lock that this thread holds.
     tbb::this_task_arena::isolate([&] {
@@ -167,6 +206,7 @@ private:
 
     const FunctionRef<void(Reserve&, i64)> work_;
     std::vector<std::atomic<bool>> in_use_;  // the number's runner is at work, or called and on its way
+    const Latest latest_;
     const Gate gate_;
     Context context_;
     tbb::task_group group_{context_};
