@@ -23,7 +23,7 @@ namespace vok::blas {
 // at least this order is halved.
 constexpr i64 few_right_sides = 41, least_to_halve = 512;
 // Slices at least this wide lose no speed by reading all of A, so there can be several for each thread.
-constexpr i64 wide_slice = 256;
+constexpr i64 wide_slice = 400;
 // A slice is worked in tiles, one for each pair of blocks. Finer ones would slow the kernels down.
 constexpr i64 least_block = 64, most_blocks = 8;
 constexpr double least_coupling_work = 450'000;
