@@ -166,7 +166,9 @@ void start_runners(i64 runners, FunctionRef<void()> work)
         ++at_work;
         gate.pass(work);
         --at_work;
-        if (!gate.at_starter()) stay_awake([&] { return latest.holds() && at_work.load(std::memory_order_relaxed) > 0; });
+        // In a short region nobody falls asleep.
+        if (gate.at_starter() || std::chrono::steady_clock::now() - now < workers_awake_for) return;
+        stay_awake([&] { return latest.holds() && at_work.load(std::memory_order_relaxed) > 0; });
     };
     // Isolated: a thread that waits here for the others may only help with this region. An unrelated task would
     // run under this thread's cap, or block on a lock that this thread holds.
