@@ -25,7 +25,7 @@ constexpr i64 few_right_sides = 41, least_to_halve = 512;
 // Slices at least this wide lose no speed by reading all of A, so there can be several for each thread.
 constexpr i64 wide_slice = 400;
 // A slice is worked in tiles, one for each pair of blocks. Finer ones would slow the kernels down.
-constexpr i64 least_block = 64, most_blocks = 8;
+constexpr i64 least_block = 64, wide_block = 256, most_blocks = 8;
 constexpr double least_coupling_work = 450'000;
 
 // The kernel takes so many right-hand sides at a time, and the rest at half the speed.
@@ -134,7 +134,7 @@ struct Multiply {
 template <class T> i64 blocks_for(i64 order, i64 slice_width)
 {
     const i64 worth = i64(std::sqrt(work_of<T>(order, slice_width, order) / least_coupling_work));
-    const i64 blocks = std::min({worth, order / std::clamp(slice_width, least_block, wide_slice), most_blocks});
+    const i64 blocks = std::min({worth, order / std::clamp(slice_width, least_block, wide_block), most_blocks});
     return blocks < 3 ? 1 : blocks;  // of two blocks, no tiles could run side by side
 }
 
