@@ -72,6 +72,17 @@ private:
     Tokens* tokens_;  // null when the arena has no more threads than the cap allows
 };
 
+// Counts a thread for as long as it is at work, also when that ends in an exception.
+class Presence {
+public:
+    explicit Presence(std::atomic<i64>& count) : count_(count) { ++count_; }
+    ~Presence() { --count_; }
+    Presence(const Presence&) = delete;
+
+private:
+    std::atomic<i64>& count_;
+};
+
 // Tells whether a region is the latest of a program that calls from one thread.
 class Latest {
 public:
@@ -85,20 +96,28 @@ private:
     const i64 number_ = ++count;
 };
 
-// A worker that has nothing left to do waits a moment for the others of its region, as long as `wanted` is true. Else it
-// would fall asleep and may be late for the next region: where the kernel can't tell which processors share a cache, as
-// in many virtual machines, a thread that wakes up can be queued behind a busy one for milliseconds.
+// A worker that has nothing left to do waits a moment for the others of its region, as long as `wanted` is true. Else
+// it would fall asleep and may be late for the next region: where the kernel can't tell which processors share a cache,
+// as in many virtual machines, a thread that wakes up can be queued behind a busy one for milliseconds.
+//
+// On a crowded machine nobody waits: it would take processors from those who work, and a region can't end before a
+// waiting thread that has lost its processor gets it back.
 template <class Wanted> void stay_awake(const Wanted& wanted)
 {
     using Clock = std::chrono::steady_clock;
     constexpr int spins = 2000;  // some 50 to 100 microseconds
-    const Clock::time_point end = Clock::now() + std::chrono::milliseconds(1);
-    while (Clock::now() < end) {
-        for (int i = 0; i < spins; ++i) {
-            if (!wanted()) return;
-            __builtin_ia32_pause();
-        }
-        std::this_thread::yield();  // to a runner that may wait for this very processor
+    constexpr std::chrono::microseconds interrupted{400};
+    constexpr std::chrono::milliseconds crowded_for{100};
+    static std::atomic<Clock::time_point> last_interruption = Clock::time_point();
+
+    Clock::time_point now = Clock::now();
+    const Clock::time_point end = now + std::chrono::milliseconds(1);
+    if (now - last_interruption.load(std::memory_order_relaxed) < crowded_for) return;
+    while (now < end && wanted()) {
+        for (int i = 0; i < spins && wanted(); ++i) __builtin_ia32_pause();
+        if (wanted()) std::this_thread::yield();  // to a runner that may wait for this very processor
+        const Clock::time_point before = std::exchange(now, Clock::now());
+        if (now - before > interrupted) return last_interruption.store(now, std::memory_order_relaxed);
     }
 }
 
@@ -163,9 +182,10 @@ void start_runners(i64 runners, FunctionRef<void()> work)
     Context context;
     alignas(64) std::atomic<i64> at_work = 0;
     const auto run = [&](i64) {
-        ++at_work;
-        gate.pass(work);
-        --at_work;
+        {
+            const Presence presence(at_work);
+            gate.pass(work);
+        }
         // In a short region nobody falls asleep.
         if (gate.at_starter() || std::chrono::steady_clock::now() - now < workers_awake_for) return;
         stay_awake([&] { return latest.holds() && at_work.load(std::memory_order_relaxed) > 0; });
