@@ -104,8 +104,7 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
         return;
     }
     const i64 wanted = order < 0 || (lda < m && lwork != -1) ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n);
-    const auto on_one_thread = [&](T* space, i64 length) { core::geqrf(m, n, a, lda, tau, space, length, info); };
-    if (wanted < 2) return with_enough_workspace(work, lwork, n, info, on_one_thread);
+    if (wanted < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
 
     // The load of the machine decides between the two roads, so the workspace has to suit both, and one that is too
     // short for both is made up for on both.
@@ -120,7 +119,10 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
         return t && QrBlocks<T>{m, n, a, lda, tau, t.data(), crew.threads(), {order, n, width}}.factor();
     };
     const i64 room = i64(std::real(for_one_thread));
-    if (lwork != -1 && !on_threads()) with_enough_workspace(work, lwork, room, info, on_one_thread);
+    if (lwork != -1 && !on_threads()) {
+        const Workspace<T> space(work, lwork, room);
+        core::geqrf(m, n, a, lda, tau, space ? space.data() : work, space ? std::max(lwork, room) : lwork, info);
+    }
     work[0] = work_size<T>(std::max(factors, room));
 }
 

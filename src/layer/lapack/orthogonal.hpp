@@ -137,6 +137,8 @@ void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i
     const i64 threads = vok_serv_get_max_threads();
     const bool left = blas::is(side, 'L'), transposed = !blas::as_stored(trans);
     const i64 across = left ? n : m, least = std::max<i64>(across, 1);
+    const auto refuse_workspace = [&] { judge(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info); };
+    if (threads == 1 && lwork != -1 && lwork < least) return refuse_workspace();
     T answer = 0;
     judge(side, trans, m, n, k, a, lda, tau, c, ldc, &answer, i64(-1), info);
     if (*info != 0) return;
@@ -157,7 +159,7 @@ void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i
         // Blocks of one reflector have tau for their triangular factors.
         apply_to_panel<T>({storage, order, k, a, lda, tau, 1}, left, transposed, tau, c, ldc, across, work);
     } else {
-        return judge(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info);
+        return refuse_workspace();
     }
     *work = answer;
 }
@@ -182,12 +184,9 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
 {
     constexpr i64 nb = reflectors_per_block, small = 50;
     const i64 threads = vok_serv_get_max_threads();
-    const bool fits = m >= n && n >= k && k >= 0 && lda >= std::max<i64>(m, 1);
+    const bool fits = m >= n && n >= k && k >= 0 && lda >= m;
     // What the core's routine refuses must reach it whole.
-    if (threads == 1 || !fits)
-        return with_enough_workspace(work, lwork, n, info, [&](T* space, i64 length) {
-            core::orgqr(m, n, k, a, lda, tau, space, length, info);
-        });
+    if (threads == 1 || !fits) return core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
 
     *info = 0;
     const bool tiny = std::max(m, n) <= small;
@@ -202,11 +201,9 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
     const i64 room = tiny || crew.threads() > 1 ? needed : n * nb;
     const Workspace<T> space(work, lwork, room);
     if (!space) return core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
-    if (tiny || crew.threads() == 1) {
-        if (tiny)
-            core::org2r(m, n, k, a, lda, tau, space.data(), info);
-        else
-            core::orgqr(m, n, k, a, lda, tau, space.data(), std::max(lwork, room), info);
+    if (tiny) return core::org2r(m, n, k, a, lda, tau, space.data(), info);
+    if (crew.threads() == 1) {
+        core::orgqr(m, n, k, a, lda, tau, space.data(), std::max(lwork, room), info);
         *work = work_size<T>(needed);
         return;
     }

@@ -30,20 +30,4 @@ private:
     T* data_;
 };
 
-// Calls routine(work, lwork), one of the core's, which sets info and refuses a workspace shorter than `least`. It gets
-// one of our own then, as the drivers on several threads do: so the number of threads doesn't decide about a refusal.
-template <class T, class Routine>
-void with_enough_workspace(T* work, i64 lwork, i64 least, const i64* info, const Routine& routine)
-{
-    if (lwork == -1 || lwork >= std::max<i64>(least, 1)) return routine(work, lwork);
-    T wanted = 0;
-    routine(&wanted, i64(-1));
-    if (*info != 0) return;
-    const i64 length = i64(std::real(wanted));
-    const Buffer<T> own(length);
-    if (!own) return routine(work, lwork);
-    routine(own.data(), length);
-    *work = wanted;
-}
-
 }  // namespace vok::lapack
