@@ -121,12 +121,13 @@ TEST(SpreadDissection, SeparatesAndKeepsTheFillLow)
 
 TEST(SpreadDissection, KeepsTwinsTogether)
 {
+    // On two to four ranks, some pairs lie across ranks.
     Caller c;
-    c.pass(grid_matrix(2, 12, 12, 1, 2));
+    c.pass(grid_matrix(2, 11, 11, 1, 2));
     ASSERT_EQ(c.call(11), 0);
     const auto& order = c.path().dissection.order;
     for (size_t k = 0; k + 1 < order.size(); ++k)
-        EXPECT_TRUE(order[k] % 2 == 1 || order[k] == 286 || order[k + 1] == order[k] + 1) << k;
+        EXPECT_TRUE(order[k] % 2 == 1 || order[k] == c.n - 2 || order[k + 1] == order[k] + 1) << k;
 }
 
 TEST(SpreadPath, JoinsBlocksAcrossRanks)

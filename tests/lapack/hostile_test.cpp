@@ -165,6 +165,7 @@ TYPED_TEST(Hostile, RefusedMatricesStayAsTheyAreOnAnyNumberOfThreads)
         {[&] { threaded::gelqf(n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -4},
         {[&] { threaded::orgqr(n, -n, 0, a.data(), n, tau.data(), work, lwork, info); }, -2},
         {[&] { threaded::orgqr(n, n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -5},
+        {[&] { threaded::orgqr(0, 0, 0, a.data(), 0, tau.data(), work, lwork, info); }, -5},
         {[&] { threaded::ormqr('L', 'X', n, n, n, q.data(), n, tau.data(), a.data(), n, work, lwork, info); }, -2},
         {[&] { threaded::ormlq('L', 'N', n, n, n, q.data(), n, tau.data(), a.data(), n - 1, work, lwork, info); }, -10},
     };

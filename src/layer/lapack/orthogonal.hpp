@@ -184,7 +184,7 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
 {
     constexpr i64 nb = reflectors_per_block, small = 50;
     const i64 threads = vok_serv_get_max_threads();
-    const bool fits = m >= n && n >= k && k >= 0 && lda >= m;
+    const bool fits = m >= n && n >= k && k >= 0 && lda >= std::max<i64>(m, 1);
     // What the core's routine refuses must reach it whole.
     if (threads == 1 || !fits) return core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
 

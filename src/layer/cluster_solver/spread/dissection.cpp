@@ -175,7 +175,9 @@ private:
     vok::Team& threads_;
 };
 
-// A vertex joins a run if it is like the first of it. Runs stay within a rank, and the last vertex stays alone.
+// A vertex joins a run if it is like the first of it. The last vertex stays alone. Across ranks a vertex is compared
+// with the one before it, which the first of the run may not be like: so only true twins join there, neighbours that
+// have all other neighbours in common.
 template <class I> Runs<I> find_runs(const Team& team, const SpreadGraph<I>& graph, Marks marks)
 {
     const Pattern<I> a = graph.rows.pattern();
@@ -186,6 +188,12 @@ template <class I> Runs<I> find_runs(const Team& team, const SpreadGraph<I>& gra
             (v - head >= longest_run_of_strangers && a.find(head, v) < 0) ||
             !solver::neighbours_alike(head, a.row(head), v, a.row(v), alike_in_a_run, false))
             opens[head = v] = 1;
+
+    const Tracked<I> before = row_before_own(team, graph);
+    const i64 v = own.first;
+    if (!own.empty() && v > 0 && v < a.n - 1 && !marks[v - 1] && !marks[v] && a.find(v, v - 1) >= 0 &&
+        solver::neighbours_alike<I>(v - 1, before, v, a.row(v), alike_in_a_run, true))
+        opens[v] = 0;
     return agree_on_runs(team, std::move(opens));
 }
 

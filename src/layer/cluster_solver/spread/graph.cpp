@@ -38,14 +38,20 @@ template <class I> Runs<I> agree_on_runs(const Team& team, Tracked<I> opens)
     return runs;
 }
 
+template <class I> Tracked<I> row_before_own(const Team& team, const SpreadGraph<I>& graph)
+{
+    const Range own = graph.shares.of(team.ranks.rank());
+    return team.deliver<I>([&](const auto& put) {
+        if (own.empty() || own.end == graph.size()) return;
+        for (const I j : graph.rows.pattern().row(own.end - 1)) put(graph.shares.holder(own.end), j);
+    });
+}
+
 template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& graph, double share, Marks marks)
 {
     const Pattern<I> a = graph.rows.pattern();
     const Range own = graph.shares.of(team.ranks.rank());
-    const Tracked<I> row_before = team.deliver<I>([&](const auto& put) {
-        if (own.empty() || own.end == a.n) return;
-        for (const I j : a.row(own.end - 1)) put(graph.shares.holder(own.end), j);
-    });
+    const Tracked<I> row_before = row_before_own(team, graph);
     Tracked<I> opens = team.obtain<I>(a.n, 0);
     for (i64 i = own.first; i < own.end; ++i) {
         const bool seam = i == own.first;
@@ -101,6 +107,7 @@ template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& g
 #define VOK_INSTANCE(I)                                                                               \
     template SpreadGraph<I> graph_of_rows(const Team&, const Shares&, const Rows<I>&);                \
     template Runs<I> agree_on_runs(const Team&, Tracked<I>);                                          \
+    template Tracked<I> row_before_own(const Team&, const SpreadGraph<I>&);                           \
     template Runs<I> find_blocks(const Team&, const SpreadGraph<I>&, double, Marks);                  \
     template SpreadGraph<I> graph_of_runs(const Team&, const SpreadGraph<I>&, const Runs<I>&, Marks); \
     template Rows<I> whole_graph(const Team&, const SpreadGraph<I>&, Receivers);

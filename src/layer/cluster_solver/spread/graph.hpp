@@ -31,6 +31,9 @@ template <class I> SpreadGraph<I> graph_of_rows(const Team& team, const Shares& 
 // `opens` holds 1 for each of this rank's vertices that starts a run, and else 0.
 template <class I> Runs<I> agree_on_runs(const Team& team, Tracked<I> opens);
 
+// The neighbours of the vertex before this rank's first one.
+template <class I> Tracked<I> row_before_own(const Team& team, const SpreadGraph<I>& graph);
+
 // Variable blocks: a vertex joins the one before it, also across ranks, if their neighbours are alike to this share.
 template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& graph, double share, Marks marks);
 
