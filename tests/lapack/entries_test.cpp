@@ -193,7 +193,11 @@ TYPED_TEST(LapackEntries, ReduceToTridiagonalForm)
                          work.data(), n, &a.info);
         expect_eigenvalues(a, "sbrdbm");
     }
+    // An empty matrix accepts a workspace of the length that it asks for.
     i64 info = 0;
+    threaded::sytrd('U', 0, q.data(), 1, nullptr, nullptr, tau.data(), work.data(), -1, &info);
+    threaded::sytrd('U', 0, q.data(), 1, nullptr, nullptr, tau.data(), work.data(), i64(std::real(work[0])), &info);
+    EXPECT_EQ(info, 0);
     threaded::sptrd('x', -1, q.data(), nullptr, nullptr, tau.data(), &info);
     EXPECT_EQ(info, -1);
     EXPECT_NE(this->reports().find("argument 1"), std::string::npos);

@@ -92,7 +92,7 @@ TYPED_TEST(Geqrf, FactorsInBlocksOfAnyShape)
 TYPED_TEST(Geqrf, FactorsFromTheRight)
 {
     using T = TypeParam;
-    for (const auto& [m, n] : {std::pair<i64, i64>{200, 200}, {61, 400}, {300, 70}, {20, 30}})
+    for (const auto& [m, n] : {std::pair<i64, i64>{200, 200}, {61, 400}, {300, 70}, {20, 30}, {0, 5}})
         for (const bool memory : {true, false}) {
             const i64 lda = m + 1;
             const auto a = random_values<T>(lda * n);

@@ -56,6 +56,15 @@ template <class T> void trtri(char uplo, char diag, i64 n, T* a, i64 lda, i64* i
     if (n > 0) core::trtri(uplo, diag, n, a, lda, info);
 }
 
+// A symmetric or Hermitian matrix to tridiagonal form. For order 0 the core asks for no workspace, and then refuses one
+// of that length.
+template <class T>
+void sytrd(char uplo, i64 n, T* a, i64 lda, Real<T>* d, Real<T>* e, T* tau, T* work, i64 lwork, i64* info)
+{
+    core::sytrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
+    if (lwork == -1 && n == 0 && *info == 0) work[0] = T(1);
+}
+
 // One panel of a symmetric indefinite factorization; a panel of one column has no room for a pivot of two.
 template <class T> void lasyf(char uplo, i64 n, i64 nb, i64* kb, T* a, i64 lda, i64* ipiv, T* w, i64 ldw, i64* info)
 {

@@ -25,7 +25,7 @@ namespace vok::lapack {
 using core::gbtrf, core::gbtrs, core::gghrd, core::gttrs, core::hetrs, core::hgeqz, core::hptrs, core::labrd,
     core::lacpy, core::laed0, core::laed2, core::laed3, core::lange, core::lanhe, core::lansy, core::laset, core::laswp,
     core::orglq, core::orgql, core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs, core::sptrd, core::sptrs,
-    core::sytrd, core::sytrs, core::tbtrs, core::tptrs;
+    core::sytrs, core::tbtrs, core::tptrs;
 
 }  // namespace vok::lapack
 
