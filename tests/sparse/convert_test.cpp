@@ -163,6 +163,24 @@ TYPED_TEST(SparseConvert, BlocksOfBlocks)
         }
 }
 
+// Two blocks at one place are in order, but the columns in their rows come in turns.
+TYPED_TEST(SparseConvert, RepeatedBlocksMakeUnsortedRows)
+{
+    using T = typename TestFixture::T;
+    using I = typename TestFixture::I;
+    I starts[] = {0, 2}, columns[] = {0, 0};
+    T values[] = {1, 2, 3, 4, 5, 6, 7, 8};
+    const auto from = owned<I>([&](auto dest) {
+        return api::create_bsr(as<T>, dest, 0, layouts[0], I(1), I(1), I(2), starts, starts + 1, columns, values);
+    });
+    ASSERT_EQ(api::order(from.get()), VOK_SPARSE_SUCCESS);
+    for (const Storage& target : {storages[1], storages[2]})
+        for (const i32 operation : operations) {
+            const auto to = owned<I>([&](auto dest) { return this->convert(from.get(), operation, target, dest); });
+            ASSERT_NO_FATAL_FAILURE(this->check_record(*to, target, 0)) << target.name << ", operation " << operation;
+        }
+}
+
 // Rows stored in any order, with gaps between them that hold no valid index, unsorted, one place twice.
 TYPED_TEST(SparseConvert, FourArraysWithGaps)
 {

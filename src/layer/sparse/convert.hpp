@@ -18,14 +18,15 @@ template <class I> i64 count_numbers(const FormatRecord<I>& from, i64 first, i64
 // The rows of a matrix of blocks as rows of single entries, the zeros of the blocks included.
 template <class T, class I> i32 expand_blocks(const FormatRecord<I>& from, bool conjugated, FormatRecord<I>& to)
 {
-    to.sorted = from.sorted;
     to.index_base = from.index_base;
     const i64 b = from.block_size, base = from.index_base, lines = from.rows;
     // Numbers of a block by row and column, whatever the layout.
     const i64 row_step = from.block_layout == row_major ? b : 1, column_step = from.block_layout == row_major ? 1 : b;
+    std::atomic<bool> repeated = false;  // blocks at one place have their columns in turns
     const auto fill = [&](i64 first, i64 last, i64 position) {
         for (i64 line = first; line < last; ++line) {
             const i64 start = from.rows_start[line] - base, end = from.rows_end[line] - base;
+            if (std::adjacent_find(from.col_indx + start, from.col_indx + end) != from.col_indx + end) repeated = true;
             for (i64 i = 0; i < b; ++i) {
                 to.rows_start[line * b + i] = I(position + base);
                 for (i64 k = start; k < end; ++k) {
@@ -40,9 +41,11 @@ template <class T, class I> i32 expand_blocks(const FormatRecord<I>& from, bool 
             }
         }
     };
-    return count_and_fill(
+    const i32 status = count_and_fill(
         cut_lines(from, lines), [&](i64 first, i64 last) { return count_numbers(from, first, last, from.cols); },
         [&](i64 entries) { return allocate(to, lines * b, entries, from.values ? sizeof(T) : 0); }, fill);
+    to.sorted = from.sorted && (b == 1 || !repeated);
+    return status;
 }
 
 // Coordinates as they become lines: `line` names the row of each entry, and `index` its column.
