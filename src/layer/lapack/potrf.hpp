@@ -12,9 +12,12 @@ namespace vok::lapack {
 
 constexpr i64 potrf_threaded_from = 250;  // below, one thread is as fast
 
-// By block rows of L, the next panel waits for less; by block columns, the products are larger. Where the columns of
-// a block row adjoin in memory, it wins at every order.
-constexpr bool potrf_by_rows(bool upper, i64 order) { return upper || order < 1200; }
+// By block rows of L, the next panel waits for less; by block columns, the products are larger. That counts as long as
+// others keep the threads busy. In the upper triangle, where a block row's columns adjoin in memory, rows always win.
+inline bool potrf_by_rows(bool upper, i64 order, const Crew& crew)
+{
+    return upper || (order < 1200 && crew.complete());
+}
 constexpr i64 potrf_nb(bool by_rows, i64 order)
 {
     return order < 700 ? 16 : order < 1200 ? 24 : order < 2500 ? 32 : by_rows ? 48 : 64;
@@ -122,10 +125,11 @@ template <class T> struct CholeskyBlocks {
 template <class T> void potrf(char uplo, i64 n, T* a, i64 lda, i64* info)
 {
     *info = 0;
-    const bool upper = blas::is(uplo, 'U'), by_rows = potrf_by_rows(upper, n);
+    const bool upper = blas::is(uplo, 'U');
     // What the kernel refuses must reach it whole.
     const bool fits = lda >= n && (upper || blas::is(uplo, 'L'));
     const Crew crew(fits ? worthwhile_threads(potrf_threaded_from, n, n) : 1, factor_nanoseconds<T>(1.0 / 6, n, n));
+    const bool by_rows = potrf_by_rows(upper, n, crew);
     const i64 nb = panel_width(crew, potrf_nb(by_rows, n));
     if (crew.threads() < 2 || !CholeskyBlocks<T>{upper, by_rows, n, a, lda, info, crew.threads(), {n, n, nb}}.factor())
         *info = core::cholesky(uplo, n, a, lda);
