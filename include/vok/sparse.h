@@ -59,9 +59,11 @@ enum { VOK_SPARSE_LOWER = 40, VOK_SPARSE_UPPER = 41, VOK_SPARSE_FULL = 42 };
 enum { VOK_SPARSE_NON_UNIT = 50, VOK_SPARSE_UNIT = 51 };
 
 #ifdef __cplusplus
-namespace vok::sparse {
+namespace vok {
+namespace sparse {
 template <class> struct Handle;
 }
+}  // namespace vok
 typedef vok::sparse::Handle<int32_t> vok_sparse_handle_i4;
 typedef vok::sparse::Handle<int64_t> vok_sparse_handle_i8;
 extern "C" {
