@@ -3,9 +3,9 @@
  *   vok_blas_dgemm_batch(transa, transb, m, n, k, alpha, a, lda, b, ldb, beta, c, ldc,
  *                        group_count, group_size, batch_lp64_flag)
  *
- * Operations come in groups. Letters, sizes, scalars and leading dimensions are arrays with an entry for
- * each group; a, b and c are arrays with a pointer for each operation. All integers have 64 bits when the
- * flag is 0, and 32 bits otherwise.
+ * Operations come in groups, whose number group_count points to. group_size, letters, sizes, scalars and leading
+ * dimensions are arrays with an entry for each group; a, b and c have a pointer for each operation, group after group.
+ * All integers have 64 bits when the flag is 0, and 32 bits otherwise.
  *
  *   vok_blas_dgemm_batch_strided(transa, transb, m, n, k, alpha, a, lda, stride_a, b, ldb, stride_b, beta,
  *                                c, ldc, stride_c, batch_size)

@@ -1,5 +1,5 @@
 /* The core's sequential LAPACK kernels. The arguments are those of standard LAPACK, all by reference, with
- * integers of 64 bits. */
+ * integers of 64 bits and matrices by columns. Names have an x before the letter of the type: vok_lapack_xdgetrs. */
 #ifndef VOK_CORE_LAPACK_H
 #define VOK_CORE_LAPACK_H
 

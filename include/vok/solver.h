@@ -12,9 +12,9 @@
  *   pt            64 words that start as zeros. They hold one analysis and up to maxfct factors of its pattern; mnum,
  *                 from 1 to maxfct, says which of them a call means. Calls on different pt may run at the same time.
  *   mtype         one of the types below.
- *   n, a, ia, ja  the matrix in compressed rows; it is only read. Columns come in any order, repeated entries are
- *                 summed, diagonal entries may be missing. A factorization takes the pattern that was analysed, or
- *                 part of it.
+ *   n, a, ia, ja  the matrix in compressed rows; it is only read. ia and ja count from 1, unless VOK_PDS_ZERO_BASED
+ *                 is 1. Columns come in any order, repeated entries are summed, diagonal entries may be missing. A
+ *                 factorization takes the pattern that was analysed, or part of it.
  *   perm          marked or changed rows, see below.
  *   nrhs, b, x    right-hand sides and solutions: two different arrays of nrhs columns.
  *   msglvl        0 is silent, 1 prints times.

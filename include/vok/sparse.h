@@ -1,7 +1,7 @@
 /* Sparse matrices: a handle holds one matrix in coordinate (COO), compressed row (CSR), compressed
  * column (CSC) or block row (BSR) storage, together with all that routines prepare for it.
  *
- *   vok_sparse_handle_i4 *a, *by_columns;
+ *   vok_sparse_handle_i4 *a, *by_columns = NULL;
  *   vok_sparse_d_create_csr_i4(&a, 0, rows, cols, starts, starts + 1, columns, values);
  *   vok_sparse_convert_csc_i4(a, VOK_SPARSE_NON_TRANSPOSE, &by_columns);
  *   vok_sparse_destroy_i4(by_columns);
@@ -39,7 +39,7 @@ enum { VOK_SPARSE_SOR_FORWARD = 110, VOK_SPARSE_SOR_BACKWARD = 111, VOK_SPARSE_S
 /* How much memory optimised data may take. */
 enum { VOK_SPARSE_MEMORY_NONE = 80, VOK_SPARSE_MEMORY_AGGRESSIVE = 81 };
 
-/* What the stored entries stand for. */
+/* What the stored entries stand for. Of a general matrix only the type counts. */
 typedef struct vok_sparse_descr {
     int32_t type; /* general, symmetric, ... */
     int32_t mode; /* the triangle that is stored or used */
@@ -59,9 +59,11 @@ enum { VOK_SPARSE_LOWER = 40, VOK_SPARSE_UPPER = 41, VOK_SPARSE_FULL = 42 };
 enum { VOK_SPARSE_NON_UNIT = 50, VOK_SPARSE_UNIT = 51 };
 
 #ifdef __cplusplus
-namespace vok::sparse {
+namespace vok {
+namespace sparse {
 template <class> struct Handle;
 }
+}  // namespace vok
 typedef vok::sparse::Handle<int32_t> vok_sparse_handle_i4;
 typedef vok::sparse::Handle<int64_t> vok_sparse_handle_i8;
 extern "C" {

@@ -12,6 +12,16 @@
  * by n, so that the two after each other give n times the input. To change that, set user_forward_scale or
  * user_backward_scale of cube->node before it is committed, such as to 1.0 / n.
  *
+ * lengths[0] belongs to the dimension whose neighbours adjoin in memory: the last one of a C array. A transform from
+ * real to complex values keeps lengths[0] / 2 + 1 points of it. Out of place, the input stays as it is. An image of 480
+ * rows with 640 pixels each:
+ *
+ *   const int64_t lengths[] = {640, 480};
+ *   vok_dft_descriptor* plane = vok_dft_create_descriptor(2, lengths, 1, VOK_DFT_OUT_OF_PLACE, vok_dft_bless_node_thr);
+ *   int32_t status = vok_dft_commit_node_d_r2c_md_omp(plane->node);
+ *   if (status == 0) status = vok_dft_compute_forward_dz_out_par(plane, image, spectrum, 0);    480 rows of 321
+ *   if (status == 0) status = vok_dft_compute_backward_zd_out_par(plane, spectrum, image, 0);
+ *
  * A committed descriptor serves any number of threads at once. */
 #ifndef VOK_TRANSFORMS_H
 #define VOK_TRANSFORMS_H
