@@ -76,6 +76,22 @@ TYPED_TEST(CompactFormat, ProductsAndSolvesAgreeWithPlainOnes)
                 }
 }
 
+TYPED_TEST(CompactFormat, OperandsTimesZeroAreNotRead)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    const T alpha = 0;
+    const std::vector<R> nan(64 / sizeof(R) * (is_complex<T> ? 2 : 1) * 4, std::numeric_limits<R>::quiet_NaN()),
+        zeros(nan.size());
+    auto c = nan;
+    Compact<T>::gemm(102, 111, 111, 2, 2, 2, scalar(alpha), nan.data(), 2, nan.data(), 2, scalar(alpha), c.data(), 2,
+                     183, 1);
+    EXPECT_EQ(c, zeros);
+    c = nan;
+    Compact<T>::trsm(102, 141, 121, 111, 131, 2, 2, scalar(alpha), nan.data(), 2, c.data(), 2, 183, 1);
+    EXPECT_EQ(c, zeros);
+}
+
 TEST(CompactFormat, CodeFollowsTheProcessor)
 {
     for (const auto& [cpu, format] : {std::pair<i32, i32>{5, 182}, {17, 183}, {6, 181}}) {

@@ -3,6 +3,7 @@
 #include <vok/core_lapack.h>
 #include <vok/lapack.h>
 
+#include "guarded.hpp"
 #include "support.hpp"
 
 namespace vok::test {
@@ -158,6 +159,53 @@ TYPED_TEST(CompactFactors, FactorsWithReflectors)
             compact.expect(a);
             tau.expect(taus);
         }
+}
+
+// The reciprocals of such entries are infinite.
+TYPED_TEST(CompactFactors, DividesByTheSmallestNumbers)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    const R tiny = std::numeric_limits<R>::min() / 64;
+    const std::vector<T> lu{T(tiny), T(3 * tiny), T(2), T(7)};
+    const std::vector<T> qr{value<T>(tiny, tiny), T(2 * tiny), T(3), T(4)};
+    for (const i32 format : {181, 182, 183, 0}) {
+        SCOPED_TRACE(format);
+        Compact<T> compact(by_columns, format, 2, 2), tau(by_columns, format, 2, 1);
+        i64 info = -1;
+        compact.set(std::vector(matrices, lu));
+        getrfnp_compact(T(), by_columns, 2, 2, compact.data.data(), compact.lda, &info, format, matrices);
+        EXPECT_EQ(info, 0);
+        compact.expect(std::vector(matrices, std::vector<T>{T(tiny), T(3), T(2), T(1)}));
+
+        R work;
+        compact.set(std::vector(matrices, qr));
+        geqrf_compact(T(), by_columns, 2, 2, compact.data.data(), compact.lda, tau.data.data(), &work, 1, &info, format,
+                      matrices);
+        for (i64 k = 0; k < matrices; ++k)  // the second column keeps its length
+            EXPECT_NEAR(std::hypot(std::abs(compact.get(k, 0, 1)), std::abs(compact.get(k, 1, 1))), 5,
+                        tolerance<T>(50));
+    }
+}
+
+// Matrices that end where the caller's memory does.
+TYPED_TEST(CompactFactors, ReadNothingBehindTheMatrices)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    for (const i32 format : {181, 182, 183})
+        for (const i32 layout : {by_rows, by_columns})
+            for (const i64 n : {2, 3, 4, 6}) {
+                const i64 reals = n * n * (16 << (format - 181)) / i64(sizeof(R)) * (is_complex<T> ? 2 : 1);
+                auto values = random_values<R>(reals);
+                for (size_t i = 1; i < values.size(); i += 2) values[i] = 0;  // every other matrix
+                Guarded<R> a(values);
+                std::vector<R> tau(static_cast<size_t>(reals));
+                R work;
+                i64 info = -1;
+                geqrf_compact(T(), layout, n, n, a.data(), n, tau.data(), &work, 1, &info, format, 1);
+                EXPECT_EQ(info, 0);
+            }
 }
 
 TYPED_TEST(CompactFactors, NamesTheFirstBadPosition)

@@ -36,6 +36,7 @@ void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alp
                   const Real<T>* b, i64 ldb, T beta, Real<T>* c, i64 ldc, i32 format, i64 nm)
 {
     const bool a_stored = transa == not_transposed, b_stored = transb == not_transposed;
+    const i64 products = alpha == T(0) ? 0 : k;  // A and B aren't read for nothing
     with_group_size<T>(format, [&](auto lanes) {
         using Entry = Pack<T, lanes>;
         auto* a_group = reinterpret_cast<const Entry*>(a);
@@ -49,7 +50,7 @@ void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alp
             for (i64 j = 0; j < n; ++j)
                 for (i64 i = 0; i < m; ++i) {
                     Entry sum = Entry::all(T(0));
-                    for (i64 l = 0; l < k; ++l) sum = sum + left_side.value(i, l) * right_side.value(l, j);
+                    for (i64 l = 0; l < products; ++l) sum = sum + left_side.value(i, l) * right_side.value(l, j);
                     Entry& entry = result.at(i, j);
                     entry = beta == T(0) ? all_alpha * sum : all_alpha * sum + all_beta * entry;
                 }
@@ -82,6 +83,10 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
             for (i64 system = 0; system < systems; ++system)
                 for (i64 step = 0; step < order; ++step) {
                     const i64 i = first_row_first ? step : order - 1 - step;
+                    if (alpha == T(0)) {
+                        x.at(i, system) = Entry::all(T(0));
+                        continue;
+                    }
                     Entry value = all_alpha * x.at(i, system);
                     for (i64 before = 0; before < step; ++before) {
                         const i64 j = first_row_first ? before : order - 1 - before;

@@ -2,7 +2,9 @@
 // decided for each matrix of a pack by itself.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/blas/compact.hpp"
 
@@ -16,15 +18,42 @@ inline void note_position(i64* info, bool bad, i64 position)
     if (bad && (*info == 0 || position < *info)) *info = position;
 }
 
+// Division by a number of each matrix's own, as a product with its reciprocal. That of a denormal number can be
+// infinite, so both sides of such a division are enlarged first.
+template <class T, i64 lanes> struct Divisor {
+    using R = Real<T>;
+
+    R enlargement[lanes];
+    Pack<T, lanes> reciprocal;  // of the enlarged number
+
+    static R enlargement_for(R size)
+    {
+        constexpr R eps = std::numeric_limits<R>::epsilon();
+        return size <= std::numeric_limits<R>::min() ? 1 / (eps * eps) : 1;
+    }
+    explicit Divisor(const Pack<T, lanes>& number)
+    {
+        for (i64 l = 0; l < lanes; ++l) {
+            enlargement[l] = enlargement_for(magnitude(number.get(l)));
+            reciprocal.set(l, T(1) / (number.get(l) * enlargement[l]));
+        }
+    }
+    Pack<T, lanes> divide(Pack<T, lanes> x) const
+    {
+        for (i64 l = 0; l < lanes; ++l) x.set(l, x.get(l) * enlargement[l]);
+        return x * reciprocal;
+    }
+};
+
 // L U without interchanges. info names the first zero pivot.
 template <class T, i64 lanes>
 void compact_getrfnp(const CompactMatrix<T, lanes>& a, i64 m, i64 n, i64 matrices, i64* info)
 {
-    const auto one = Pack<T, lanes>::all(T(1));
     for (i64 k = 0; k < std::min(m, n); ++k) {
-        const auto pivot = a.at(k, k), reciprocal = one / pivot;
+        const auto pivot = a.at(k, k);
+        const Divisor<T, lanes> divisor(pivot);
         for (i64 l = 0; l < matrices; ++l) note_position(info, pivot.get(l) == T(0), k + 1);
-        for (i64 i = k + 1; i < m; ++i) a.at(i, k) = a.at(i, k) * reciprocal;
+        for (i64 i = k + 1; i < m; ++i) a.at(i, k) = divisor.divide(a.at(i, k));
         for (i64 j = k + 1; j < n; ++j)
             for (i64 i = k + 1; i < m; ++i) a.at(i, j) = a.at(i, j) - a.at(i, k) * a.at(k, j);
     }
@@ -80,25 +109,30 @@ template <class T, i64 lanes> void compact_geqrf(const CompactMatrix<T, lanes>& 
     using Entry = Pack<T, lanes>;
     for (i64 k = 0; k < std::min(m, n); ++k) {
         // Measured against the largest entry, so that no square overflows or vanishes.
-        R largest[lanes] = {}, square[lanes] = {};
-        for (i64 i = k + 1; i < m; ++i)
+        R largest[lanes], inverse[lanes], square[lanes] = {};
+        std::fill_n(largest, lanes, std::numeric_limits<R>::min());
+        for (i64 i = k; i < m; ++i)
             for (i64 l = 0; l < lanes; ++l) largest[l] = std::max(largest[l], magnitude(a.at(i, k).get(l)));
+        for (i64 l = 0; l < lanes; ++l) inverse[l] = 1 / largest[l];
         for (i64 i = k + 1; i < m; ++i)
-            for (i64 l = 0; l < lanes; ++l)
-                if (largest[l] > 0) square[l] += std::norm(a.at(i, k).get(l) / largest[l]);
+            for (i64 l = 0; l < lanes; ++l) square[l] += std::norm(a.at(i, k).get(l) * inverse[l]);
         Entry& diagonal = a.at(k, k);
-        Entry scale = Entry::all(T(0));
-        tau[k] = scale;
+        Divisor<T, lanes> divisor(Entry::all(T(1)));
+        tau[k] = Entry::all(T(0));
         for (i64 l = 0; l < lanes; ++l) {
-            const T alpha = diagonal.get(l);
-            if (square[l] == 0 && std::imag(alpha) == 0) continue;  // the column is done as it is
-            const R length = std::hypot(std::abs(alpha), largest[l] * std::sqrt(square[l]));
+            const T first = diagonal.get(l);
+            if (square[l] == 0 && std::imag(first) == 0) continue;  // the column is done as it is
+            // A reflector with the few digits of denormal numbers wouldn't be unitary.
+            const R enlargement = divisor.enlargement_for(largest[l]);
+            const T alpha = first * enlargement;
+            const R length = largest[l] * enlargement * std::sqrt(square[l] + std::norm(first * inverse[l]));
             const R beta = std::real(alpha) < 0 ? length : -length;
-            diagonal.set(l, T(beta));
+            diagonal.set(l, T(beta / enlargement));
             tau[k].set(l, (beta - alpha) / beta);
-            scale.set(l, T(1) / (alpha - beta));
+            divisor.enlargement[l] = enlargement;
+            divisor.reciprocal.set(l, T(1) / (alpha - beta));
         }
-        for (i64 i = k + 1; i < m; ++i) a.at(i, k) = a.at(i, k) * scale;
+        for (i64 i = k + 1; i < m; ++i) a.at(i, k) = divisor.divide(a.at(i, k));
         for (i64 j = k + 1; j < n; ++j) {
             Entry sum = a.at(k, j);
             for (i64 i = k + 1; i < m; ++i) sum = sum + conjugate(a.at(i, k)) * a.at(i, j);
