@@ -414,6 +414,28 @@ TYPED_TEST(LapackBatch, KeepsTheLargestSingularValues)
     });
 }
 
+// One that isn't finite fails, and neither holds up the others nor harms them.
+TYPED_TEST(LapackBatch, SingularValuesOfEachMatrixStandAlone)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    const i64 m = 14, n = 26, stride = m * n, stride_u = m * m, stride_vt = n * n, batch = 40, none = 0;
+    const i64 opts[4] = {0, 0, 0, 0};
+    auto a = random_values<T>(stride * batch);
+    for (i64 k = 0; k < batch; k += 2) a[size_t(k * stride + 9 * k)] = k % 4 ? nan_value<T>() : T(INFINITY);
+    std::vector<T> u(size_t(stride_u * batch)), vt(size_t(stride_vt * batch));
+    std::vector<R> s(size_t(m * batch));
+    std::vector<i64> ranks(size_t(batch), m), info(ranks);
+    T work;
+    batch::gesvda_batch_strided(opts, ranks.data(), &m, &n, a.data(), &m, &stride, s.data(), &m, u.data(), &m,
+                                &stride_u, vt.data(), &n, &stride_vt, nullptr, static_cast<R*>(nullptr), &work, &none,
+                                &batch, info.data(), 0);
+    for (i64 k = 0; k < batch; ++k) {
+        EXPECT_EQ(info[size_t(k)] == 0, k % 2 == 1) << k;
+        EXPECT_EQ(std::isfinite(s[size_t(k * m)]), k % 2 == 1) << k;
+    }
+}
+
 TEST(LapackBatchArguments, SingularValuesReportInTheFirstStatusOnly)
 {
     struct Case {
