@@ -188,6 +188,21 @@ TYPED_TEST(CompactFactors, DividesByTheSmallestNumbers)
     }
 }
 
+// An entry that adds nothing to its column's length still has to go from its row.
+TYPED_TEST(CompactFactors, ReflectsRowsOfVeryDifferentSize)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    const R large = std::pow(std::numeric_limits<R>::max(), R(0.7));
+    Compact<T> compact(by_columns, 182, 2, 2), tau(by_columns, 182, 2, 1);
+    compact.set(std::vector(matrices, std::vector<T>{T(large), T(1), T(large), T(3)}));
+    R work;
+    i64 info = -1;
+    geqrf_compact(T(), by_columns, 2, 2, compact.data.data(), compact.lda, tau.data.data(), &work, 1, &info, 182,
+                  matrices);
+    for (i64 k = 0; k < matrices; ++k) EXPECT_NEAR(std::abs(compact.get(k, 1, 1)), 2, tolerance<T>(10));
+}
+
 // Matrices that end where the caller's memory does.
 TYPED_TEST(CompactFactors, ReadNothingBehindTheMatrices)
 {

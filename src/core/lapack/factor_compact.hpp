@@ -102,37 +102,46 @@ template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& 
     }
 }
 
+// Makes the reflector that takes column k below the diagonal to 0, and leaves R's entry and the reflector there.
+template <class T, i64 lanes>
+void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, Pack<T, lanes>& tau)
+{
+    using R = Real<T>;
+    // Measured against the largest entry, so that no square overflows and none that counts vanishes.
+    R below[lanes] = {}, largest[lanes], inverse[lanes], square[lanes] = {};
+    Pack<T, lanes>& diagonal = a.at(k, k);
+    for (i64 i = k + 1; i < m; ++i)
+        for (i64 l = 0; l < lanes; ++l) below[l] = std::max(below[l], magnitude(a.at(i, k).get(l)));
+    for (i64 l = 0; l < lanes; ++l) {
+        largest[l] = std::max({below[l], magnitude(diagonal.get(l)), std::numeric_limits<R>::min()});
+        inverse[l] = 1 / largest[l];
+    }
+    for (i64 i = k + 1; i < m; ++i)
+        for (i64 l = 0; l < lanes; ++l) square[l] += std::norm(a.at(i, k).get(l) * inverse[l]);
+    Divisor<T, lanes> divisor(Pack<T, lanes>::all(T(1)));
+    tau = Pack<T, lanes>::all(T(0));
+    for (i64 l = 0; l < lanes; ++l) {
+        const T first = diagonal.get(l);
+        if (below[l] == 0 && std::imag(first) == 0) continue;  // the column is done as it is
+        // A reflector with the few digits of denormal numbers wouldn't be unitary.
+        const R enlargement = divisor.enlargement_for(largest[l]);
+        const T alpha = first * enlargement;
+        const R length = largest[l] * enlargement * std::sqrt(square[l] + std::norm(first * inverse[l]));
+        const R beta = std::real(alpha) < 0 ? length : -length;
+        diagonal.set(l, T(beta / enlargement));
+        tau.set(l, (beta - alpha) / beta);
+        divisor.enlargement[l] = enlargement;
+        divisor.reciprocal.set(l, T(1) / (alpha - beta));
+    }
+    for (i64 i = k + 1; i < m; ++i) a.at(i, k) = divisor.divide(a.at(i, k));
+}
+
 // R and the reflectors as geqrf leaves them.
 template <class T, i64 lanes> void compact_geqrf(const CompactMatrix<T, lanes>& a, i64 m, i64 n, Pack<T, lanes>* tau)
 {
-    using R = Real<T>;
     using Entry = Pack<T, lanes>;
     for (i64 k = 0; k < std::min(m, n); ++k) {
-        // Measured against the largest entry, so that no square overflows or vanishes.
-        R largest[lanes], inverse[lanes], square[lanes] = {};
-        std::fill_n(largest, lanes, std::numeric_limits<R>::min());
-        for (i64 i = k; i < m; ++i)
-            for (i64 l = 0; l < lanes; ++l) largest[l] = std::max(largest[l], magnitude(a.at(i, k).get(l)));
-        for (i64 l = 0; l < lanes; ++l) inverse[l] = 1 / largest[l];
-        for (i64 i = k + 1; i < m; ++i)
-            for (i64 l = 0; l < lanes; ++l) square[l] += std::norm(a.at(i, k).get(l) * inverse[l]);
-        Entry& diagonal = a.at(k, k);
-        Divisor<T, lanes> divisor(Entry::all(T(1)));
-        tau[k] = Entry::all(T(0));
-        for (i64 l = 0; l < lanes; ++l) {
-            const T first = diagonal.get(l);
-            if (square[l] == 0 && std::imag(first) == 0) continue;  // the column is done as it is
-            // A reflector with the few digits of denormal numbers wouldn't be unitary.
-            const R enlargement = divisor.enlargement_for(largest[l]);
-            const T alpha = first * enlargement;
-            const R length = largest[l] * enlargement * std::sqrt(square[l] + std::norm(first * inverse[l]));
-            const R beta = std::real(alpha) < 0 ? length : -length;
-            diagonal.set(l, T(beta / enlargement));
-            tau[k].set(l, (beta - alpha) / beta);
-            divisor.enlargement[l] = enlargement;
-            divisor.reciprocal.set(l, T(1) / (alpha - beta));
-        }
-        for (i64 i = k + 1; i < m; ++i) a.at(i, k) = divisor.divide(a.at(i, k));
+        compact_reflector(a, m, k, tau[k]);
         for (i64 j = k + 1; j < n; ++j) {
             Entry sum = a.at(k, j);
             for (i64 i = k + 1; i < m; ++i) sum = sum + conjugate(a.at(i, k)) * a.at(i, j);
