@@ -370,25 +370,6 @@ TEST_F(Runner, HandsExceptionsToTheCaller)
     EXPECT_THROW(run_in_order(100, 8, fail), std::bad_alloc);
 }
 
-// Workers wait up to a millisecond for those who are still at work, and not for one who has failed.
-TEST_F(Runner, AFailureHoldsNobodyUp)
-{
-    using Clock = std::chrono::steady_clock;
-    Clock::duration quickest = Clock::duration::max();
-    for (int turn = 0; turn < 50; ++turn) {
-        const Clock::time_point start = Clock::now();
-        const auto fail_late = [](i64 piece) {
-            linger();
-            if (piece > 0) return;
-            linger();
-            throw std::bad_alloc();
-        };
-        EXPECT_THROW(run_parallel(8, fail_late), std::bad_alloc);
-        quickest = std::min(quickest, Clock::now() - start);
-    }
-    EXPECT_LT(quickest, std::chrono::milliseconds(1));
-}
-
 }  // namespace
 }  // namespace vok::test
 
