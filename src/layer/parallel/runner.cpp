@@ -228,7 +228,7 @@ private:
 
     const FunctionRef<void(Reserve&, i64)> work_;
     std::vector<std::atomic<bool>> in_use_;  // the number's runner is at work, or called and on its way
-    const Latest latest_;
+    const Latest latest_;                    // whoever waits in an earlier region sees it and leaves
     const Gate gate_;
     Context context_;
     tbb::task_group group_{context_};

@@ -4,6 +4,9 @@
 // and sources and results in columns are relabelled on their way (core/sparse/relabel.hpp).
 #pragma once
 
+#include <algorithm>
+#include <atomic>
+
 #include "layer/sparse/transpose.hpp"
 
 namespace vok::sparse {
