@@ -23,7 +23,7 @@ namespace {
 // A core's speed changes from second to second, and the slowest rank decides. So all numbers of ranks take turns, and
 // the best time of each counts.
 constexpr i32 side = 50, most_ranks = 8, rounds = 3, repetitions = 4;
-constexpr i32 shared_memory = 0, central = 2, spread = 5;  // the two paths as iparm[1]
+constexpr i32 shared_memory = 0, central = 2, spread = 5;  // the two paths as iparm[VOK_PDS_ORDERING]
 
 struct Result {
     double factor = INFINITY, solve = INFINITY, bytes = 0, peak_bytes = 0;
@@ -46,7 +46,9 @@ void run_as_a_rank(i32 path)
     void* state[64] = {};
     const auto call = [&](i32 phase) {
         const i32 one = 1, silent = 0, comm = MPI_Comm_c2f(MPI_COMM_WORLD);
-        i32 iparm[64] = {1, path}, error;
+        i32 iparm[64] = {}, error;
+        iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+        iparm[VOK_PDS_ORDERING] = path;
         const auto enter = [&](auto entry, auto... more) {
             entry(state, &one, &one, &a.type, &phase, &a.n, a.values.data(), a.starts.data(), a.columns.data(), nullptr,
                   &one, iparm, &silent, b.data(), x.data(), more..., &error);

@@ -3,9 +3,9 @@
  * address, and unused arguments may be null. All ranks of comm, the address of a handle from MPI_Comm_c2f, make the
  * same call with the same scalars. If MPI can't be reached, the status is -1, or -2 where a routine has no other.
  *
- * Routines that take mtype and iparm read whether the type is complex, and iparm[34], [36], [40] and [41] as the
- * solver's entry does. If memory runs out, their status is the number of ranks that had none on these, and -2 on the
- * others.
+ * Routines that take mtype and iparm read whether the type is complex, and VOK_PDS_ZERO_BASED, VOK_PDS_BLOCKS,
+ * VOK_PDS_FIRST_OWN_ROW and VOK_PDS_LAST_OWN_ROW as the solver's entry does. If memory runs out, their status is the
+ * number of ranks that had none on these, and -2 on the others.
  *
  * The factorization and the solves take the arrays of <vok/solver_factor.h>, and a tree of `leaves` leaves, a power of
  * two. `tree` holds pairs (first, last) of supernodes, empty if last < first: those of the leaves from left to right,

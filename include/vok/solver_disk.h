@@ -1,5 +1,5 @@
 /* The drivers of the direct sparse solver for a factor that lies in files, for callers who bring their own analysis.
- * To solve a system so, set iparm[59] and call the entry in <vok/solver.h>.
+ * To solve a system so, set iparm[VOK_PDS_OUT_OF_CORE] and call the entry in <vok/solver.h>.
  *
  * Names with lp64 take 32-bit indices, names with sp single precision. All arguments are passed by address, and all
  * numbers in the arrays count from 1. Arguments called unused or work are not read and may be null: the drivers

@@ -8,13 +8,14 @@
  *   mnum          the factor, from 1
  *   phase         12, 22: factors; 13, 23: factors and solves; 33: solves; 331 and 333 are refused. Any other factors,
  *                 and doesn't save the values. No solve is refined.
- *   iparm         [13] grows by the pivots that this call replaced. [26] = 1: a NaN among the saved values is error
- *                 -13. [38] = 0: factors all and saves the values; 1: factors what the changed rows reach; any other
- *                 value factors all and doesn't save. After values that weren't saved, the next call factors all.
+ *   iparm         VOK_PDS_REPLACED_PIVOTS grows by the pivots that this call replaced. VOK_PDS_CHECK_INPUT = 1: a NaN
+ *                 among the saved values is error -13. VOK_PDS_CHANGED_ROWS = 0: factors all and saves the values; 1:
+ *                 factors what the changed rows reach; any other value factors all and doesn't save. After values that
+ *                 weren't saved, the next call factors all.
  *   ia, ja, a     the matrix, in the pattern of the analysis and counted from ia[0]
  *   threshold     pivots up to this size are replaced
- *   changed_rows  with iparm[38] = 1: a count, and at [1 + 2k] a row whose values may have changed, from 0. With a
- *                 count of 0 the factor stays, and phase 22 doesn't even write `error`.
+ *   changed_rows  with VOK_PDS_CHANGED_ROWS = 1: a count, and at [1 + 2k] a row whose values may have changed, from 0.
+ *                 With a count of 0 the factor stays, and phase 22 doesn't even write `error`.
  *   x, b          the solutions and the right-hand sides
  *   msglvl        1 prints times and the number of operations
  *   error         as in <vok/solver.h>

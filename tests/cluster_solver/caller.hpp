@@ -28,13 +28,13 @@ struct ClusterCaller : SolverCaller {
 
     void choose_spread_path()
     {
-        iparm[0] = 1;
-        iparm[1] = 5;
-        iparm[20] = 1;
+        iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+        iparm[VOK_PDS_ORDERING] = 5;
+        iparm[VOK_PDS_PIVOTING] = 1;
     }
 
-    i64 layout() const { return iparm[39]; }
-    i64 block() const { return std::max<i64>(iparm[36], 1); }
+    i64 layout() const { return iparm[VOK_PDS_LAYOUT]; }
+    i64 block() const { return std::max<i64>(iparm[VOK_PDS_BLOCKS], 1); }
     solver::Range rows(i64 rank = own_rank()) const
     {
         return layout() != 0 ? rows_of(cut, n, rank) : solver::Range{0, rank == 0 ? n : 0};
@@ -45,8 +45,8 @@ struct ClusterCaller : SolverCaller {
     {
         mtype = matrix.type;
         n = matrix.n() / block();
-        iparm[40] = rows().first + 1;
-        iparm[41] = rows().end;
+        iparm[VOK_PDS_FIRST_OWN_ROW] = rows().first + 1;
+        iparm[VOK_PDS_LAST_OWN_ROW] = rows().end;
         ia = ja = std::vector<i64>();
         a = Numbers();
         if (rows().empty()) return;
@@ -89,7 +89,7 @@ struct ClusterCaller : SolverCaller {
     {
         const bool own_rows = layout() == 0 || layout() == 2;
         if (layout() == 1 && own_rank() != 0) return 0;
-        return largest_difference(iparm[5] ? b : x, own_rows ? own_part(whole) : whole);
+        return largest_difference(iparm[VOK_PDS_SOLUTION_OVER_B] ? b : x, own_rows ? own_part(whole) : whole);
     }
 
     i64 call(i64 phase)
@@ -167,7 +167,8 @@ inline SparseMatrix wide_separator(int type, i64 block = 1, i64 width = 420)
             const bool mirrored = passes_triangle(type) && j < i;
             const i64 key = 2 * (mirrored ? j * order + i : i * order + j);
             const Number value(part(key), has_complex_values(type) ? part(key + 1) : 0);
-            next = row.insert_or_assign(next, j, mirrored && std::abs(type) == 4 ? std::conj(value) : value);
+            next = row.insert_or_assign(
+                next, j, mirrored && std::abs(type) == VOK_PDS_HERMITIAN_DEFINITE ? std::conj(value) : value);
         }
         row[i] = diagonal + std::copysign(double(order), diagonal.real());
     }

@@ -91,7 +91,7 @@ TEST(Communicator, RefusesAHandleOfNoRanks)
     MPI_Comm_free(&freed);
     const ReturnedErrors errors;
     for (const int32_t handle : handles)
-        EXPECT_EQ(cluster::status_of_failures([&] { Communicator::of_handle(&handle); }), -1);
+        EXPECT_EQ(cluster::status_of_failures([&] { Communicator::of_handle(&handle); }), VOK_PDS_BAD_ARGUMENT);
 }
 
 }  // namespace

@@ -27,12 +27,12 @@ TEST(ClusterDrivers, AssembleTheMatrixAndMoveVectors)
     for (const Cut cut : {Cut::in_order, Cut::reversed, Cut::overlapping, Cut::copies, Cut::none_on_root})
         for (const i64 block : {1, 2}) {
             SCOPED_TRACE(testing::Message() << "cut " << int(cut) << ", block " << block);
-            const System system(matrix_on(13, 23, random_edges(23, 60), block), 2);
+            const System system(matrix_on(VOK_PDS_COMPLEX_GENERAL, 23, random_edges(23, 60), block), 2);
             ClusterCaller c;
             c.cut = cut;
-            c.iparm[39] = 2;
-            c.iparm[36] = block;
-            c.iparm[34] = turn++ % 3 != 0;
+            c.iparm[VOK_PDS_LAYOUT] = 2;
+            c.iparm[VOK_PDS_BLOCKS] = block;
+            c.iparm[VOK_PDS_ZERO_BASED] = turn++ % 3 != 0;
             c.pass(system.a);
             c.pass(system.b);
             i64 *ia = nullptr, *ja = nullptr, status = 9;
@@ -62,17 +62,17 @@ TEST(ClusterDrivers, AssembleTheMatrixAndMoveVectors)
 
 TEST(ClusterDrivers, AssemblyReportsGapsAndWhoHasNoMemory)
 {
-    const i32 n = rank_count() + 1, type = 11, ia[] = {1, 2}, ja = 1;
+    const i32 n = rank_count() + 1, type = VOK_PDS_REAL_GENERAL, ia[] = {1, 2}, ja = 1;
     const float a = 1;
     i32 iparm[64] = {}, status, *whole_ia = nullptr, *whole_ja = nullptr;
     void* whole_a = nullptr;
-    iparm[40] = iparm[41] = own_rank() + 1;
+    iparm[VOK_PDS_FIRST_OWN_ROW] = iparm[VOK_PDS_LAST_OWN_ROW] = own_rank() + 1;
     const auto assemble = [&] {
         vok_pds_lp64_sp_assemble_csr_full(nullptr, &n, &type, iparm, ia, &ja, &a, &whole_ia, &whole_ja, &whole_a,
                                           nullptr, nullptr, nullptr, nullptr, world(), &status);
         return status;
     };
-    EXPECT_EQ(assemble(), -1);
+    EXPECT_EQ(assemble(), VOK_PDS_BAD_ARGUMENT);
     if (own_rank() < 2) vok_core_test_fail_allocations_after(0);
     EXPECT_EQ(assemble(), own_rank() < 2 ? std::min(rank_count(), 2) : -2);
     vok_core_test_fail_allocations_after(-1);
@@ -112,7 +112,7 @@ TEST(ClusterDrivers, CountTheFactor)
 
 TEST(ClusterDrivers, Multiply)
 {
-    for (const int type : {-4, 6, 13})
+    for (const int type : {VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_COMPLEX_SYMMETRIC, VOK_PDS_COMPLEX_GENERAL})
         for (const i64 n : {2, 40})
             for (const i64 columns : {1, 3, 7}) {
                 const System system(random_matrix(type, n, 3 * n), columns);
@@ -291,7 +291,8 @@ template <class T, class I> struct OneLeaf {
     SparseMatrix matrix() const
     {
         const i64 n = problem.order;
-        SparseMatrix whole{is_complex<T> ? 13 : 11, std::vector<std::map<i64, Number>>(n)};
+        SparseMatrix whole{is_complex<T> ? VOK_PDS_COMPLEX_GENERAL : VOK_PDS_REAL_GENERAL,
+                           std::vector<std::map<i64, Number>>(n)};
         for (i64 i = 0; i < n * n; ++i) whole.set(i % n, i / n, problem.dense[i]);
         return whole;
     }
@@ -306,8 +307,10 @@ TYPED_TEST_SUITE(ClusterFactor, Types);
 TYPED_TEST(ClusterFactor, SolvesWithAllMethodsAndStorageForms)
 {
     using T = TypeParam::T;
-    constexpr i64 definite = is_complex<T> ? 4 : 2, indefinite = -definite, symmetric = is_complex<T> ? 6 : -2,
-                  structural = is_complex<T> ? 3 : 1, general = is_complex<T> ? 13 : 11;
+    constexpr i64 definite = is_complex<T> ? VOK_PDS_HERMITIAN_DEFINITE : VOK_PDS_REAL_DEFINITE, indefinite = -definite,
+                  symmetric = is_complex<T> ? VOK_PDS_COMPLEX_SYMMETRIC : VOK_PDS_REAL_INDEFINITE,
+                  structural = is_complex<T> ? VOK_PDS_COMPLEX_SYMMETRIC_PATTERN : VOK_PDS_REAL_SYMMETRIC_PATTERN,
+                  general = is_complex<T> ? VOK_PDS_COMPLEX_GENERAL : VOK_PDS_REAL_GENERAL;
     const Recipe recipes[] = {{definite},
                               {indefinite, Storage::single_rows, true, true},
                               {general, Storage::single_rows, true, true},
@@ -339,10 +342,10 @@ TYPED_TEST(ClusterFactor, SolvesWithAllMethodsAndStorageForms)
 // Cholesky's method has no pivots and ignores the scaling, without which the matrix is definite too.
 TEST(ClusterDrivers, OneCopyServesOtherMethodsAndScalings)
 {
-    const OneLeaf<Number, i32> one_leaf({4, Storage::single_rows, true, true});
+    const OneLeaf<Number, i32> one_leaf({VOK_PDS_HERMITIAN_DEFINITE, Storage::single_rows, true, true});
     auto c = one_leaf.caller();
     for (int turn = 0; turn < 4; ++turn) {
-        c.factor.kind = solver::kind_of_type(turn % 2 ? -4 : 4);
+        c.factor.kind = solver::kind_of_type(turn % 2 ? VOK_PDS_HERMITIAN_INDEFINITE : VOK_PDS_HERMITIAN_DEFINITE);
         EXPECT_EQ(c.factorize(), 0);
         EXPECT_EQ(over_ranks(MPI_SUM, c.positive), one_leaf.problem.order);
         if (turn % 2) c.expect_solves(one_leaf.matrix());
@@ -352,14 +355,14 @@ TEST(ClusterDrivers, OneCopyServesOtherMethodsAndScalings)
 // A tree with more leaves than there are ranks, from the shared-memory solver's analysis.
 TEST(ClusterDrivers, FactorAndSolveOnATreeAndKeepTheCopy)
 {
-    const SparseMatrix a = grid_matrix(3, 16, 16, 16);
+    const SparseMatrix a = grid_matrix(VOK_PDS_COMPLEX_SYMMETRIC_PATTERN, 16, 16, 16);
     SolverCaller analysis;
-    analysis.iparm[0] = 1;
+    analysis.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
     analysis.pass(a);
     ASSERT_EQ(analysis.call(11), 0);
     const solver::Symbolic<i32>& symbolic = analysis.handle<i32>().symbolic;
     ASSERT_GE(symbolic.leaves, 8);
-    DriverCaller<Number, i32> c{{solver::kind_of_type(3), symbolic.structure()},
+    DriverCaller<Number, i32> c{{solver::kind_of_type(VOK_PDS_COMPLEX_SYMMETRIC_PATTERN), symbolic.structure()},
                                 symbolic.links(),
                                 symbolic.entry_maps(),
                                 {analysis.a.data()},
@@ -371,7 +374,7 @@ TEST(ClusterDrivers, FactorAndSolveOnATreeAndKeepTheCopy)
               0);
     const void* const rows = c.replica[VOK_CPDS_ROWS];
 
-    SparseMatrix doubled{3, std::vector<std::map<i64, Number>>(a.n())};
+    SparseMatrix doubled{VOK_PDS_COMPLEX_SYMMETRIC_PATTERN, std::vector<std::map<i64, Number>>(a.n())};
     for (Number& value : analysis.a) value *= 2;
     for (i64 i = 0; i < a.n(); ++i)
         for (const auto& [j, value] : a.rows[i]) doubled.set(symbolic.iperm[i], symbolic.iperm[j], 2.0 * value);

@@ -14,7 +14,7 @@ struct Caller : ClusterCaller {
         : ClusterCaller(single, wide)
     {
         if (road == spread) choose_spread_path();
-        iparm[59] = road == on_disk;
+        iparm[VOK_PDS_OUT_OF_CORE] = road == on_disk;
     }
 };
 
@@ -49,7 +49,7 @@ TEST(AllPaths, SolveAllTypesAndOperations)
                 for (Caller& c : callers) {
                     SCOPED_TRACE(testing::Message() << "road " << &c - callers << ", type " << type << ", single "
                                                     << single << ", wide " << wide << ", operation " << operation);
-                    c.iparm[11] = operation;
+                    c.iparm[VOK_PDS_TRANSPOSITION] = operation;
                     c.pass(b);
                     EXPECT_EQ(c.call(33), 0);
                     EXPECT_LE(c.distance_from(x), allowed_distance(c));
@@ -68,12 +68,12 @@ TEST_P(ClusterEntry, TakesAllLayoutsAndBlocks)
             SCOPED_TRACE(testing::Message() << "layout " << layout << ", cut " << int(cut) << ", type " << type);
             Caller c(turn % 4 == 3, turn % 2);
             c.cut = cut;
-            c.iparm[39] = layout;
-            c.iparm[36] = blocks;
-            c.iparm[34] = turn / 3 % 2;
-            c.iparm[5] = layout % 2 == 0 && turn % 2;
-            c.iparm[0] = 1;
-            c.iparm[20] = turn % 2;
+            c.iparm[VOK_PDS_LAYOUT] = layout;
+            c.iparm[VOK_PDS_BLOCKS] = blocks;
+            c.iparm[VOK_PDS_ZERO_BASED] = turn / 3 % 2;
+            c.iparm[VOK_PDS_SOLUTION_OVER_B] = layout % 2 == 0 && turn % 2;
+            c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+            c.iparm[VOK_PDS_PIVOTING] = turn % 2;
             const System system(
                 turn % 7 == 2 ? wide_separator(type, 3, 300) : grid_matrix(type, 7, 6, 2, blocks ? 3 : 1), 2);
             c.pass(system.a);
@@ -90,17 +90,18 @@ TEST_P(ClusterEntry, SolvesSystemsWithFewerRowsThanRanks)
         for (const Cut cut : {Cut::reversed, Cut::copies}) {
             Caller c;
             c.cut = cut;
-            c.iparm[39] = 2;
-            expect_solved(c, System(cut == Cut::copies ? matrix_on(-2, n, {}) : grid_matrix(11, n, 1)));
+            c.iparm[VOK_PDS_LAYOUT] = 2;
+            expect_solved(c, System(cut == Cut::copies ? matrix_on(VOK_PDS_REAL_INDEFINITE, n, {})
+                                                       : grid_matrix(VOK_PDS_REAL_GENERAL, n, 1)));
         }
     Caller empty;
-    empty.mtype = 2;
+    empty.mtype = VOK_PDS_REAL_DEFINITE;
     EXPECT_EQ(empty.call(13), 0);
 }
 
 TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
 {
-    for (const int type : {-2, -4, 6}) {
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_COMPLEX_SYMMETRIC}) {
         // Nothing on the diagonal of the separator: its panels travel with 2x2 pivots.
         SparseMatrix a = wide_separator(type, 1, 300);
         for (i64 i = 0; i < 300; ++i) {
@@ -116,7 +117,8 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
         c.pass(system.b);
         EXPECT_EQ(c.call(13), 0);
         EXPECT_LE(c.distance_from(system.x), GetParam() == central ? 1e-12 : 1e-9);  // only that path has a matching
-        for (const int place : {13, 21, 22}) EXPECT_EQ(c.iparm[place], alone.iparm[place]) << type;
+        for (const int place : {VOK_PDS_REPLACED_PIVOTS, VOK_PDS_POSITIVE_PIVOTS, VOK_PDS_NEGATIVE_PIVOTS})
+            EXPECT_EQ(c.iparm[place], alone.iparm[place]) << type;
 
         // Steps don't refine.
         c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
@@ -130,34 +132,34 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     }
 
     // Pivots that were replaced make a poor solution.
-    SparseMatrix a = grid_matrix(-2, 12, 12);
+    SparseMatrix a = grid_matrix(VOK_PDS_REAL_INDEFINITE, 12, 12);
     a.rows.resize(a.n() + 2);
     a.set(144, 145, 1);
     Caller c;
-    c.iparm[0] = 1;
-    c.iparm[20] = 0;
-    c.iparm[9] = 5;
-    c.iparm[7] = -9;
-    c.iparm[25] = -1;
-    c.iparm[39] = 3;
+    c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    c.iparm[VOK_PDS_PIVOTING] = 0;
+    c.iparm[VOK_PDS_SMALL_PIVOTS] = 5;
+    c.iparm[VOK_PDS_MOST_STEPS] = -9;
+    c.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
+    c.iparm[VOK_PDS_LAYOUT] = 3;
     expect_solved(c, System(a));
-    EXPECT_GT(c.iparm[13], 0);
-    EXPECT_GT(c.iparm[6], 1);
-    EXPECT_LT(std::bit_cast<float>(int32_t(c.iparm[25])), 1e-15);
-    EXPECT_TRUE(same_everywhere(c.iparm[6]));
+    EXPECT_GT(c.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+    EXPECT_GT(c.iparm[VOK_PDS_STEPS_TAKEN], 1);
+    EXPECT_LT(std::bit_cast<float>(int32_t(c.iparm[VOK_PDS_BACKWARD_ERROR])), 1e-15);
+    EXPECT_TRUE(same_everywhere(c.iparm[VOK_PDS_STEPS_TAKEN]));
 
     // A first column that is huge and needs no refinement, or is spoilt, doesn't keep the second from its own.
     for (const double factor : {1e20, double(NAN)}) {
         System system(a, 2);
         for (i64 i = 0; i < a.n(); ++i) system.b[i] *= i < 144 ? factor : 0;
         c.pass(system.b);
-        c.iparm[8] = 14;
-        c.iparm[25] = -1;
+        c.iparm[VOK_PDS_TOLERANCE] = 14;
+        c.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
         EXPECT_EQ(c.call(33), 0);
         std::copy_n(system.x.begin(), a.n(), c.x.begin());
         EXPECT_LE(c.distance_from(system.x), 1e-12) << factor;
-        EXPECT_LT(c.iparm[6], 9);
-        const float error = std::bit_cast<float>(int32_t(c.iparm[25]));
+        EXPECT_LT(c.iparm[VOK_PDS_STEPS_TAKEN], 9);
+        const float error = std::bit_cast<float>(int32_t(c.iparm[VOK_PDS_BACKWARD_ERROR]));
         EXPECT_TRUE(std::isnan(factor) ? std::isnan(error) : error <= 1e-14) << error;
     }
 }
@@ -165,7 +167,7 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
 TEST_P(ClusterEntry, HandsOutABadSolutionWithAnError)
 {
     // The last pivot is replaced by a larger one, and each step of refinement leaves much of that error.
-    SparseMatrix a = grid_matrix(-2, 12, 12);
+    SparseMatrix a = grid_matrix(VOK_PDS_REAL_INDEFINITE, 12, 12);
     a.rows.push_back({{144, 0.02}});
     const System system(a, 2);
     for (const auto& [layout, over_b] : {std::pair{0, 0}, {0, 1}, {1, 0}, {2, 0}, {2, 1}, {3, 0}}) {
@@ -204,7 +206,7 @@ TEST_P(ClusterEntry, HandsOutABadSolutionWithAnError)
 TEST_P(ClusterEntry, JudgesRowsByTheirUnits)
 {
     // Solutions that fade until they underflow, in the rows of each rank, and a poor one beside larger unknowns.
-    SparseMatrix chain = grid_matrix(11, 3000, 1);
+    SparseMatrix chain = grid_matrix(VOK_PDS_REAL_GENERAL, 3000, 1);
     for (auto& row : chain.rows)
         for (auto& [j, value] : row) value *= 1e100;  // so that the residuals of these rows don't underflow too
     const SparseMatrix waves = waves_in_two_units();
@@ -219,13 +221,13 @@ TEST_P(ClusterEntry, JudgesRowsByTheirUnits)
         c.pass(a);
         c.pass(b);
         EXPECT_EQ(c.call(13), 0);
-        EXPECT_LT(a.type == 11 ? 0 : backward_error(a, c.x, b), 1e-7);
+        EXPECT_LT(a.type == VOK_PDS_REAL_GENERAL ? 0 : backward_error(a, c.x, b), 1e-7);
     }
 }
 
 TEST_P(ClusterEntry, AFactorThatOverflowsIsAnError)
 {
-    SparseMatrix star{11, decltype(star.rows)(200)};
+    SparseMatrix star{VOK_PDS_REAL_GENERAL, decltype(star.rows)(200)};
     for (i64 i = 0; i < star.n(); ++i) {
         star.rows[i][0] = star.rows[0][i] = 1e302;
         star.rows[i][i] = 1e292;
@@ -239,31 +241,31 @@ TEST_P(ClusterEntry, AFactorThatOverflowsIsAnError)
 
 TEST_P(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)
 {
-    const System first(matrix_on(1, 400, grid_edges(20, 20), 1, 1)),
-        second(matrix_on(1, 400, grid_edges(20, 20), 1, 2));
+    const System first(matrix_on(VOK_PDS_REAL_SYMMETRIC_PATTERN, 400, grid_edges(20, 20), 1, 1)),
+        second(matrix_on(VOK_PDS_REAL_SYMMETRIC_PATTERN, 400, grid_edges(20, 20), 1, 2));
     Caller c;
     c.maxfct = 2;
-    c.iparm[39] = 1;
+    c.iparm[VOK_PDS_LAYOUT] = 1;
     expect_solved(c, first);
     c.mnum = 2;
-    EXPECT_EQ(c.call(33), -1);
+    EXPECT_EQ(c.call(33), VOK_PDS_BAD_ARGUMENT);
     expect_solved(c, second, 23);
     c.mnum = 1;
     expect_solved(c, first, 33);
     expect_solved(c, second, 23);
-    expect_solved(c, System(grid_matrix(-4, 11, 6)));
+    expect_solved(c, System(grid_matrix(VOK_PDS_HERMITIAN_INDEFINITE, 11, 6)));
     EXPECT_EQ(c.call(VOK_PDS_RELEASE), 0);
     EXPECT_EQ(c.pt[0], nullptr);
 }
 
 TEST_P(ClusterEntry, ATriangleMayGetItsDiagonalAfterTheAnalysis)
 {
-    const System system(grid_matrix(-2, 7, 7));
+    const System system(grid_matrix(VOK_PDS_REAL_INDEFINITE, 7, 7));
     SparseMatrix hollow = system.a;
     for (i64 i = 0; i < hollow.n(); i += 2) hollow.rows[i].erase(i);
     Caller c;
-    c.iparm[0] = 1;
-    c.iparm[39] = 2;
+    c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    c.iparm[VOK_PDS_LAYOUT] = 2;
     c.pass(hollow);
     EXPECT_EQ(c.call(11), 0);
     expect_solved(c, system, 23);
@@ -271,79 +273,79 @@ TEST_P(ClusterEntry, ATriangleMayGetItsDiagonalAfterTheAnalysis)
 
 TEST_P(ClusterEntry, AllHearOfABadPivotOrAStop)
 {
-    const System system(wide_separator(2));
+    const System system(wide_separator(VOK_PDS_REAL_DEFINITE));
     Caller c;
     expect_solved(c, system);
     for (const i64 row : {0, 140, 280, 419, 420, 460, 500, 547}) {
         if (own_rank() == 0) c.a[c.ia[row] - 1] *= -1;
-        EXPECT_EQ(c.call(22), -4);
+        EXPECT_EQ(c.call(22), VOK_PDS_SINGULAR);
         if (own_rank() == 0) c.a[c.ia[row] - 1] *= -1;
-        EXPECT_EQ(c.iparm[23], row + 1);
+        EXPECT_EQ(c.iparm[VOK_PDS_FAILING_ROW], row + 1);
     }
-    EXPECT_EQ(c.call(33), -1);
+    EXPECT_EQ(c.call(33), VOK_PDS_BAD_ARGUMENT);
     vok_serv_set_progress(
         [](int32_t, int32_t, const char* text) -> int32_t { return !!std::strstr(text, "Clusters"); });
-    EXPECT_EQ(c.call(22), -13);
+    EXPECT_EQ(c.call(22), VOK_PDS_STOPPED);
     vok_serv_set_progress(nullptr);
     expect_solved(c, system, 23);
 }
 
 TEST_P(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
 {
-    const System system(grid_matrix(2, 9, 9));
+    const System system(grid_matrix(VOK_PDS_REAL_DEFINITE, 9, 9));
     const std::pair<const char*, void (*)(ClusterCaller&)> faults[] = {
-        {"a gap", [](ClusterCaller& c) { --c.iparm[41]; }},
-        {"rows beyond the matrix", [](ClusterCaller& c) { ++c.iparm[41]; }},
+        {"a gap", [](ClusterCaller& c) { --c.iparm[VOK_PDS_LAST_OWN_ROW]; }},
+        {"rows beyond the matrix", [](ClusterCaller& c) { ++c.iparm[VOK_PDS_LAST_OWN_ROW]; }},
         {"a column beyond it", [](ClusterCaller& c) { c.ja.back() = 82; }},
         {"a column below the diagonal", [](ClusterCaller& c) { c.ja.back() = 1; }},
         {"starts that fall", [](ClusterCaller& c) { c.ia[1] = c.ia[2] + 1; }},
         {"a NaN", [](ClusterCaller& c) { c.a[0] = NAN; }},
         {"no values", [](ClusterCaller& c) { c.a = Numbers(); }},
         {"no x", [](ClusterCaller& c) { c.x = Numbers(); }},
-        {"an unknown layout", [](ClusterCaller& c) { c.iparm[39] = 4; }},
+        {"an unknown layout", [](ClusterCaller& c) { c.iparm[VOK_PDS_LAYOUT] = 4; }},
         {"a solution over b that can't hold it",
          [](ClusterCaller& c) {
-             c.iparm[39] = 3;
-             c.iparm[5] = 1;
+             c.iparm[VOK_PDS_LAYOUT] = 3;
+             c.iparm[VOK_PDS_SOLUTION_OVER_B] = 1;
          }},
         {"another number of columns", [](ClusterCaller& c) { c.nrhs = rank_count() > 1 ? 0 : -1; }},
     };
     for (const auto& [name, spoil] : faults) {
         Caller c;
-        c.iparm[39] = 2;
+        c.iparm[VOK_PDS_LAYOUT] = 2;
         c.pass(system.a);
         c.pass(system.b);
         if (own_rank() == rank_count() - 1) spoil(c);
-        EXPECT_EQ(c.call(13), -1) << name;
-        EXPECT_EQ(c.call(331), -1) << name;
+        EXPECT_EQ(c.call(13), VOK_PDS_BAD_ARGUMENT) << name;
+        EXPECT_EQ(c.call(331), VOK_PDS_BAD_ARGUMENT) << name;
     }
 }
 
 TEST_P(ClusterEntry, ARefusedCallKeepsTheFactorAndAFailedOneLosesIt)
 {
-    const System system(grid_matrix(2, 6, 6));
+    const System system(grid_matrix(VOK_PDS_REAL_DEFINITE, 6, 6));
     const bool last = own_rank() == rank_count() - 1;
     Caller c;
     c.cut = Cut::reversed;
-    c.iparm[39] = 2;
+    c.iparm[VOK_PDS_LAYOUT] = 2;
     c.maxfct = 2;
     expect_solved(c, system);
     for (const i64 phase : {12, 13, 22}) {
         if (last) c.a[0] = INFINITY;
-        EXPECT_EQ(c.call(phase), -1);
+        EXPECT_EQ(c.call(phase), VOK_PDS_BAD_ARGUMENT);
         expect_solved(c, system, 33);
     }
-    c.iparm[36] = 1 << 30;
-    EXPECT_EQ(c.call(12), -2);
+    c.iparm[VOK_PDS_BLOCKS] = 1 << 30;
+    EXPECT_EQ(c.call(12), VOK_PDS_NO_MEMORY);
 
-    c.iparm[36] = 0;
+    c.iparm[VOK_PDS_BLOCKS] = 0;
     c.mnum = 2;
     for (const i64 allowed : {0, 1, 3, 8}) {
         expect_solved(c, system, 23);
         if (last) vok_core_test_fail_allocations_after(allowed);
-        EXPECT_EQ(c.call(22), -2);
+        EXPECT_EQ(c.call(22), VOK_PDS_NO_MEMORY);
         vok_core_test_fail_allocations_after(-1);
-        EXPECT_EQ(c.call(33), -1) << allowed;
+        EXPECT_EQ(c.call(33), VOK_PDS_BAD_ARGUMENT) << allowed;
     }
     c.mnum = 1;
     expect_solved(c, system, 33);
@@ -351,12 +353,12 @@ TEST_P(ClusterEntry, ARefusedCallKeepsTheFactorAndAFailedOneLosesIt)
 
 TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)
 {
-    const System system(grid_matrix(11, 8, 8), 2);
+    const System system(grid_matrix(VOK_PDS_REAL_GENERAL, 8, 8), 2);
     for (const int rank : {0, rank_count() - 1}) {
         Caller c;
         c.cut = Cut::overlapping;
-        c.iparm[39] = 2;
-        c.iparm[25] = -1;
+        c.iparm[VOK_PDS_LAYOUT] = 2;
+        c.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
         c.pass(system.a);
         c.pass(system.b);
         for (const i64 phase : {11, 22, 33}) EXPECT_GT(starve(rank, [&] { return c.call(phase); }), 0) << phase;
@@ -386,7 +388,7 @@ struct TakenCommunicators {
 
 TEST_P(ClusterEntry, AllHearThatThereIsNoCommunicatorLeft)
 {
-    const System system(grid_matrix(2, 9, 9, 2));
+    const System system(grid_matrix(VOK_PDS_REAL_DEFINITE, 9, 9, 2));
     constexpr i64 enough = 20;
     TakenCommunicators communicators;
     for (const bool on_all : {true, false}) {
@@ -399,8 +401,8 @@ TEST_P(ClusterEntry, AllHearThatThereIsNoCommunicatorLeft)
         for (const i64 phase : {11, 22, 33}) {
             i64 error = c.call(phase);
             for (; error != 0 && given < enough; ++given, error = c.call(phase)) {
-                EXPECT_EQ(error, -2) << phase;
-                EXPECT_EQ(c.call(phase), -2) << phase;
+                EXPECT_EQ(error, VOK_PDS_NO_MEMORY) << phase;
+                EXPECT_EQ(c.call(phase), VOK_PDS_NO_MEMORY) << phase;
                 if (runs_out) communicators.give_back(1);
             }
             EXPECT_EQ(error, 0) << phase;
@@ -418,13 +420,13 @@ TEST(CentralPath, RanksShareTheFactorAndItsWideSeparator)
         return static_cast<cluster::CentralPath<double, i32>*>(static_cast<solver::Record*>(c.pt[0]))->replica;
     };
     ClusterCaller c;
-    expect_solved(c, System(grid_matrix(2, 18, 18, 18)));
+    expect_solved(c, System(grid_matrix(VOK_PDS_REAL_DEFINITE, 18, 18, 18)));
     const i64 own = std::ssize(replica_of(c).shares[0].l_val), whole = replica_of(c).structure.l_size();
     EXPECT_EQ(over_ranks(MPI_SUM, own), whole);
     const double most[] = {1, 0.65, 0.5, 0.4};
     EXPECT_LE(own, most[std::min(rank_count(), 4) - 1] * double(whole));
 
-    expect_solved(c, System(wide_separator(2)));
+    expect_solved(c, System(wide_separator(VOK_PDS_REAL_DEFINITE)));
     EXPECT_GE(over_ranks(MPI_SUM, !replica_of(c).levels.back().own().empty()), std::min(rank_count(), 3));
 }
 

@@ -6,6 +6,7 @@
 #include <mpi.h>
 #include <unistd.h>
 #include <vok/service.h>
+#include <vok/solver.h>
 
 #ifdef __SANITIZE_ADDRESS__
 #    include <sanitizer/lsan_interface.h>
@@ -66,7 +67,7 @@ template <class Call> int64_t starve(int rank, const Call& call, int64_t step = 
         const int64_t failed = over_ranks(MPI_SUM, status != 0);
         if (failed == 0) return failures;
         EXPECT_EQ(failed, rank_count()) << "after " << failures * step << " allocations";
-        EXPECT_EQ(status, -2) << "after " << failures * step << " allocations";
+        EXPECT_EQ(status, VOK_PDS_NO_MEMORY) << "after " << failures * step << " allocations";
         if (failures > 5000) {
             ADD_FAILURE() << "it never succeeds";
             return failures;

@@ -95,9 +95,9 @@ TEST(SpreadDissection, SeparatesAndKeepsTheFillLow)
     for (const auto& graph : graphs) {
         SCOPED_TRACE(graph.name);
         Caller c;
-        c.iparm[39] = 1;
+        c.iparm[VOK_PDS_LAYOUT] = 1;
         c.cut = graph.n % 3 ? Cut::in_order : Cut::none_on_root;
-        c.pass(matrix_on(2, graph.n, graph.edges));
+        c.pass(matrix_on(VOK_PDS_REAL_DEFINITE, graph.n, graph.edges));
         ASSERT_EQ(c.call(11), 0);
         EXPECT_LE(std::reduce(c.path().whole.col_counts.begin(), c.path().whole.col_counts.end()), graph.most_entries);
 
@@ -123,7 +123,7 @@ TEST(SpreadDissection, KeepsTwinsTogether)
 {
     // On two to four ranks, some pairs lie across ranks.
     Caller c;
-    c.pass(grid_matrix(2, 11, 11, 1, 2));
+    c.pass(grid_matrix(VOK_PDS_REAL_DEFINITE, 11, 11, 1, 2));
     ASSERT_EQ(c.call(11), 0);
     const auto& order = c.path().dissection.order;
     for (size_t k = 0; k + 1 < order.size(); ++k)
@@ -132,11 +132,11 @@ TEST(SpreadDissection, KeepsTwinsTogether)
 
 TEST(SpreadPath, JoinsBlocksAcrossRanks)
 {
-    for (const int type : {-4, 1, 13}) {
+    for (const int type : {VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_COMPLEX_GENERAL}) {
         // The cuts between ranks fall within blocks, and one rank of four has the end of none.
         for (const System& system : {System(grid_matrix(type, 7, 5, 1, 5)), System(matrix_on(type, 3, {}, 4))}) {
             Caller c;
-            c.iparm[36] = -90;
+            c.iparm[VOK_PDS_BLOCKS] = -90;
             expect_solved(c, system);
             auto& handle = *static_cast<cluster::SpreadHandle<i32>*>(static_cast<solver::Record*>(c.pt[0]));
             EXPECT_EQ(handle.whole.symbolic.nodes, c.n == 12 ? 3 : 35) << type;
@@ -170,9 +170,9 @@ TEST(SpreadPath, GathersTheSchurComplementAndSolvesAroundIt)
             const i64 step = wide ? 2 : 13;
             const System system(blocks ? grid_matrix(type, 9, 8, 1, 4) : grid_matrix(type, 10, 10, 3), 2);
             Caller c(false, turn % 5 == 0);
-            c.iparm[35] = turn % 7 ? 2 : 1;
-            c.iparm[36] = blocks ? -80 : 0;
-            c.iparm[59] = on_disk;
+            c.iparm[VOK_PDS_SCHUR] = turn % 7 ? 2 : 1;
+            c.iparm[VOK_PDS_BLOCKS] = blocks ? -80 : 0;
+            c.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
             c.pass(system.a);
             c.mark_every(step);
             const Numbers expected = own_rank() == 0 ? schur_complement(system.a, step) : Numbers();
@@ -185,8 +185,8 @@ TEST(SpreadPath, GathersTheSchurComplementAndSolvesAroundIt)
             EXPECT_LE(largest_difference(c.x, expected), 1e-12);
 
             c.pass(system.b);
-            EXPECT_EQ(c.call(33), c.iparm[35] == 2 ? 0 : -1);
-            if (c.iparm[35] != 2) continue;
+            EXPECT_EQ(c.call(33), c.iparm[VOK_PDS_SCHUR] == 2 ? 0 : VOK_PDS_BAD_ARGUMENT);
+            if (c.iparm[VOK_PDS_SCHUR] != 2) continue;
             EXPECT_LE(c.distance_from(system.x), 1e-12);
             for (const i64 phase : {331, 332, 333}) {
                 EXPECT_EQ(c.call(phase), 0);
@@ -201,7 +201,7 @@ TEST(SpreadPath, KeepsNoSchurComplementAsRows)
     for (const i64 mode : {3, 4}) {
         Caller c;
         c.iparm[VOK_PDS_SCHUR] = mode;
-        c.pass(grid_matrix(2, 4, 4));
+        c.pass(grid_matrix(VOK_PDS_REAL_DEFINITE, 4, 4));
         c.mark_every(3);
         c.x.resize(36);
         EXPECT_EQ(c.call(12), VOK_PDS_BAD_ARGUMENT);
@@ -210,12 +210,12 @@ TEST(SpreadPath, KeepsNoSchurComplementAsRows)
 
 TEST(SpreadPath, SolvesPartiallyLikeOneProcess)
 {
-    for (const int type : {2, -4, 11}) {
+    for (const int type : {VOK_PDS_REAL_DEFINITE, VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_REAL_GENERAL}) {
         const System system(grid_matrix(type, 11, 9, 2), 2);
         Caller c;
         SolverCaller alone;
-        c.iparm[30] = alone.iparm[30] = 1;
-        c.iparm[59] = type == 11;
+        c.iparm[VOK_PDS_PARTIAL_SOLVE] = alone.iparm[VOK_PDS_PARTIAL_SOLVE] = 1;
+        c.iparm[VOK_PDS_OUT_OF_CORE] = type == VOK_PDS_REAL_GENERAL;
         c.pass(system.a);
         alone.pass(system.a);
         c.mark_every(7);
@@ -223,7 +223,7 @@ TEST(SpreadPath, SolvesPartiallyLikeOneProcess)
         ASSERT_EQ(c.call(12), 0);
         alone.call(12);
         for (const i64 mode : {1, 2, 3, 0}) {
-            c.iparm[30] = alone.iparm[30] = mode;
+            c.iparm[VOK_PDS_PARTIAL_SOLVE] = alone.iparm[VOK_PDS_PARTIAL_SOLVE] = mode;
             c.pass(system.b);
             alone.pass(system.b);
             std::ranges::fill(c.x, 7);
@@ -237,9 +237,9 @@ TEST(SpreadPath, SolvesPartiallyLikeOneProcess)
 
 TEST(SpreadPath, RanksHoldTheirShareOnly)
 {
-    const System system(grid_matrix(1, 18, 18, 18));
+    const System system(grid_matrix(VOK_PDS_REAL_SYMMETRIC_PATTERN, 18, 18, 18));
     Caller c, disk;
-    disk.iparm[59] = 1;
+    disk.iparm[VOK_PDS_OUT_OF_CORE] = 1;
     expect_solved(c, system);
     expect_solved(disk, system);
     auto& path = c.path();
@@ -258,15 +258,15 @@ TEST(SpreadPath, RanksHoldTheirShareOnly)
 
 TEST(SpreadPath, AllHearThatOneRankHasNoDisk)
 {
-    const System system(grid_matrix(-2, 20, 20));
+    const System system(grid_matrix(VOK_PDS_REAL_INDEFINITE, 20, 20));
     Caller c;
-    c.iparm[59] = 1;
+    c.iparm[VOK_PDS_OUT_OF_CORE] = 1;
     c.pass(system.a);
     const char* const before = std::getenv("TMPDIR");
     const std::string folder = before ? before : "";
     const bool last = own_rank() == rank_count() - 1;
     if (last) setenv("TMPDIR", "/no/such/folder", true);
-    EXPECT_EQ(c.call(12), -11);
+    EXPECT_EQ(c.call(12), VOK_PDS_FILES_FAILED);
     setenv("TMPDIR", folder.c_str(), true);
 
     rlimit limit, small;
@@ -277,18 +277,18 @@ TEST(SpreadPath, AllHearThatOneRankHasNoDisk)
     if (last) setrlimit(RLIMIT_FSIZE, &small);
     const i64 error = c.call(22);
     setrlimit(RLIMIT_FSIZE, &limit);
-    EXPECT_EQ(error, -11);
+    EXPECT_EQ(error, VOK_PDS_FILES_FAILED);
     expect_solved(c, system, 23);
 }
 
 TEST(SpreadPath, ASolveThatOneRankCannotReadKeepsTheFactorAndB)
 {
     for (const i64 columns : {1, 3, 17}) {
-        const System system(grid_matrix(-2, 20, 20), columns);
+        const System system(grid_matrix(VOK_PDS_REAL_INDEFINITE, 20, 20), columns);
         Caller c;
-        c.iparm[59] = 1;
-        c.iparm[5] = 1;
-        c.iparm[7] = columns == 3;
+        c.iparm[VOK_PDS_OUT_OF_CORE] = 1;
+        c.iparm[VOK_PDS_SOLUTION_OVER_B] = 1;
+        c.iparm[VOK_PDS_MOST_STEPS] = columns == 3;
         expect_solved(c, system);
 
         solver::Store away;
@@ -298,7 +298,7 @@ TEST(SpreadPath, ASolveThatOneRankCannotReadKeepsTheFactorAndB)
         swap_files();
         c.pass(system.b);
         const Numbers b = c.b;
-        for (const i64 phase : {33, 331, 332, 333}) EXPECT_EQ(c.call(phase), -11) << phase;
+        for (const i64 phase : {33, 331, 332, 333}) EXPECT_EQ(c.call(phase), VOK_PDS_FILES_FAILED) << phase;
         EXPECT_EQ(c.b, b);
         swap_files();
         expect_solved(c, system, 33);
@@ -309,7 +309,7 @@ TEST(SpreadPath, TheRootTellsOfMemoryAndTime)
 {
     Caller c;
     c.msglvl = 1;
-    c.pass(grid_matrix(2, 5, 5));
+    c.pass(grid_matrix(VOK_PDS_REAL_DEFINITE, 5, 5));
     testing::internal::CaptureStdout();
     starve(
         rank_count() - 1, [&] { return c.call(12); }, 7);
@@ -324,7 +324,7 @@ TEST(SpreadPath, TheRootTellsOfMemoryAndTime)
 TEST(SpreadSteps, GrowTheTreeForTwoRangesOfColumns)
 {
     Caller c;
-    c.pass(matrix_on(2, 6, {{0, 1}, {0, 4}, {1, 2}, {2, 3}, {3, 4}, {4, 5}}));
+    c.pass(matrix_on(VOK_PDS_REAL_DEFINITE, 6, {{0, 1}, {0, 4}, {1, 2}, {2, 3}, {3, 4}, {4, 5}}));
     ASSERT_EQ(c.call(11), 0);
     auto& path = c.path();
     std::iota(path.dissection.order.begin(), path.dissection.order.end(), 0);
@@ -338,19 +338,20 @@ TEST(SpreadSteps, RunOneByOne)
 {
     using Z = std::complex<double>;
     for (const bool on_disk : {false, true}) {
-        const System system(grid_matrix(on_disk ? -4 : 13, 9, 8, 1, 2), 2);
+        const System system(grid_matrix(on_disk ? VOK_PDS_HERMITIAN_INDEFINITE : VOK_PDS_COMPLEX_GENERAL, 9, 8, 1, 2),
+                            2);
         Caller c(false, true);
-        c.iparm[36] = -50;
-        c.iparm[59] = on_disk;
+        c.iparm[VOK_PDS_BLOCKS] = -50;
+        c.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
         c.pass(system.a);
         ASSERT_EQ(c.call(12), 0);
         void* const handle = c.pt[0];
-        EXPECT_EQ(vok_cpds_lp64_parent_omp(handle), -1);
-        EXPECT_EQ(vok_cpds_fct_omp_driver_real(handle), -1);
+        EXPECT_EQ(vok_cpds_lp64_parent_omp(handle), VOK_PDS_BAD_ARGUMENT);
+        EXPECT_EQ(vok_cpds_fct_omp_driver_real(handle), VOK_PDS_BAD_ARGUMENT);
         EXPECT_EQ(vok_cpds_create_pattern_for_metis_omp(handle), 0);
-        EXPECT_EQ(vok_cpds_symfct_omp(handle), -1);
-        EXPECT_EQ(vok_cpds_copy_a2l_value_cmplx(handle), -1);
-        EXPECT_EQ(c.call(22), -1);
+        EXPECT_EQ(vok_cpds_symfct_omp(handle), VOK_PDS_BAD_ARGUMENT);
+        EXPECT_EQ(vok_cpds_copy_a2l_value_cmplx(handle), VOK_PDS_BAD_ARGUMENT);
+        EXPECT_EQ(c.call(22), VOK_PDS_BAD_ARGUMENT);
         EXPECT_EQ(vok_cpds_create_vbsr_omp(handle), 0);
         EXPECT_EQ(vok_cpds_my_metis_omp(handle, nullptr), 0);
         for (const auto step : {vok_cpds_parent_omp, vok_cpds_nnz_count_omp, vok_cpds_sp_symfct_omp, vok_cpds_nmod_omp,
@@ -365,7 +366,7 @@ TEST(SpreadSteps, RunOneByOne)
         EXPECT_EQ(vok_cpds_copy_a2l_value_cmplx(handle), 0);
         EXPECT_EQ(vok_cpds_fct_omp_driver_cmplx(handle), 0);
         EXPECT_EQ(vok_cpds_fct_omp_driver_cmplx(handle), 0);
-        EXPECT_EQ(vok_cpds_fwd_perm_sol_cmplx(handle), -1);
+        EXPECT_EQ(vok_cpds_fwd_perm_sol_cmplx(handle), VOK_PDS_BAD_ARGUMENT);
         Numbers b = system.b, x(b.size());
         for (Z& value : b) value *= 2;
         path.b = b.data();
@@ -382,28 +383,28 @@ TEST(SpreadSteps, RunOneByOne)
             EXPECT_EQ(step(handle), 0);
         EXPECT_EQ(x.back() == b.back(), own_rank() == 0);
         auto& iparm = path.whole.iparm;
-        iparm[7] = -1;
-        EXPECT_EQ(vok_cpds_refinement_cmplx(handle), -4);
-        iparm[7] = 0;
-        iparm[25] = -1;
+        iparm[VOK_PDS_MOST_STEPS] = -1;
+        EXPECT_EQ(vok_cpds_refinement_cmplx(handle), VOK_PDS_SINGULAR);
+        iparm[VOK_PDS_MOST_STEPS] = 0;
+        iparm[VOK_PDS_BACKWARD_ERROR] = -1;
         EXPECT_EQ(vok_cpds_refinement_cmplx(handle), 0);
         const Numbers half_product = system.a.times(x);
         double squares = 0, of_first_b = 0;
         for (size_t i = 0; i < b.size(); ++i) squares += std::norm(2.0 * half_product[i] - b[i]);
         for (i64 i = 0; i < c.n; ++i) of_first_b += std::norm(b[i]);
         const double estimate = std::sqrt(squares / double(b.size()) / of_first_b);
-        EXPECT_NEAR(own_rank() == 0 ? std::bit_cast<float>(i32(iparm[25])) / estimate : 1, 1, 1e-6);
-        iparm[7] = 9;
-        iparm[8] = 12;
-        iparm[25] = -1;
+        EXPECT_NEAR(own_rank() == 0 ? std::bit_cast<float>(i32(iparm[VOK_PDS_BACKWARD_ERROR])) / estimate : 1, 1, 1e-6);
+        iparm[VOK_PDS_MOST_STEPS] = 9;
+        iparm[VOK_PDS_TOLERANCE] = 12;
+        iparm[VOK_PDS_BACKWARD_ERROR] = -1;
         EXPECT_EQ(vok_cpds_refinement_cmplx(handle), 0);
         EXPECT_LE(own_rank() == 0 ? largest_difference(x, system.x) : 0, 1e-12);
-        EXPECT_EQ(iparm[6], 2);
-        const float error = std::bit_cast<float>(i32(iparm[25]));
+        EXPECT_EQ(iparm[VOK_PDS_STEPS_TAKEN], 2);
+        const float error = std::bit_cast<float>(i32(iparm[VOK_PDS_BACKWARD_ERROR]));
         EXPECT_TRUE(error > 0 && error < 1e-12) << error;
-        iparm[8] = 0;
+        iparm[VOK_PDS_TOLERANCE] = 0;
         EXPECT_EQ(vok_cpds_refinement_cmplx(handle), 0);
-        EXPECT_LT(iparm[6], 9);
+        EXPECT_LT(iparm[VOK_PDS_STEPS_TAKEN], 9);
     }
 }
 

@@ -135,15 +135,16 @@ TEST(Analysis, FindsTheStructureOfTheFactor)
     Edges star, forest = grid_edges(40, 1);
     for (i64 i = 1; i < 300; ++i) star.emplace_back(0, i);
     for (const auto& [v, w] : grid_edges(9, 9)) forest.emplace_back(v + 50, w + 50);
-    const SparseMatrix matrices[] = {grid_matrix(2, 14, 13, 13),      random_matrix(11, 600, 2000),
-                                     saddle_point_matrix(-2, 70, 60), matrix_on(2, 300, star),
-                                     matrix_on(2, 140, forest),       matrix_on(2, 1, {}, 300)};
+    const SparseMatrix matrices[] = {
+        grid_matrix(VOK_PDS_REAL_DEFINITE, 14, 13, 13),       random_matrix(VOK_PDS_REAL_GENERAL, 600, 2000),
+        saddle_point_matrix(VOK_PDS_REAL_INDEFINITE, 70, 60), matrix_on(VOK_PDS_REAL_DEFINITE, 300, star),
+        matrix_on(VOK_PDS_REAL_DEFINITE, 140, forest),        matrix_on(VOK_PDS_REAL_DEFINITE, 1, {}, 300)};
     for (const SparseMatrix& a : matrices)
         for (const bool marks : {false, true}) {
             SCOPED_TRACE(testing::Message() << "n " << a.n() << ", marks " << marks);
             SolverCaller caller(false, true);
             caller.pass(a);
-            caller.iparm[30] = marks;
+            caller.iparm[VOK_PDS_PARTIAL_SOLVE] = marks;
             for (i64 i = 0; i < a.n(); ++i) caller.perm.push_back(i % 97 == 5);
             ASSERT_EQ(caller.call(11), 0);
             const Symbolic<i64>& symbolic = caller.handle<i64>().symbolic;
@@ -256,9 +257,10 @@ struct Steps {
 TEST(HandleSteps, MakeTheGraphTheWholeRowsAndTheCounts)
 {
     for (const SparseMatrix& a :
-         {grid_matrix(2, 1, 1), grid_matrix(2, 9, 7), random_matrix(2, 60, 400), random_matrix(11, 60, 400)}) {
+         {grid_matrix(VOK_PDS_REAL_DEFINITE, 1, 1), grid_matrix(VOK_PDS_REAL_DEFINITE, 9, 7),
+          random_matrix(VOK_PDS_REAL_DEFINITE, 60, 400), random_matrix(VOK_PDS_REAL_GENERAL, 60, 400)}) {
         const Ordered o(a);
-        Steps steps(o.pattern, a.type == 11);
+        Steps steps(o.pattern, a.type == VOK_PDS_REAL_GENERAL);
         Handle<i32>& h = steps.handle;
         steps.run(vok_pds_lp64_pds_create_pattern_for_metis_omp);
         EXPECT_EQ(indices(h.xadj), Rows(o.graph, 0).start);
@@ -275,7 +277,7 @@ TEST(HandleSteps, MakeTheGraphTheWholeRowsAndTheCounts)
         EXPECT_EQ(indices(h.col_counts), o.counts);
         EXPECT_TRUE(h.memory.current == held && h.memory.peak > held);
 
-        h.iparm[36] = -50;
+        h.iparm[VOK_PDS_BLOCKS] = -50;
         steps.run(vok_pds_lp64_pds_create_vbsr_omp);
         h.row_order = h.new_to_old;
         steps.run(vok_pds_lp64_pds_create_full_ja_omp);
@@ -302,9 +304,9 @@ TEST(HandleSteps, GroupRowsThatAreAlike)
             Steps steps(pattern, threads == 8);
             Handle<i32>& h = steps.handle;
             std::vector<i32> marks(8);
-            if (c.marked >= 0) marks[c.marked] = h.iparm[35] = 1;
+            if (c.marked >= 0) marks[c.marked] = h.iparm[VOK_PDS_SCHUR] = 1;
             h.row_select = marks.data();
-            h.iparm[36] = -c.percent;
+            h.iparm[VOK_PDS_BLOCKS] = -c.percent;
             h.step_threads = threads;
             steps.run(vok_pds_lp64_sp_pds_create_pattern_for_metis_omp);
             steps.run(vok_pds_lp64_sp_pds_create_vbsr_omp);
@@ -321,10 +323,10 @@ TEST(HandleSteps, GroupRowsThatAreAlike)
 TEST(Adjacency, ComesFromATriangleOrAWholePattern)
 {
     for (const i64 n : {0, 1, 10, 20000}) {
-        const Lists triangle = pattern_of(random_matrix(2, n, 3 * n)), graph = graph_of(triangle);
+        const Lists triangle = pattern_of(random_matrix(VOK_PDS_REAL_DEFINITE, n, 3 * n)), graph = graph_of(triangle);
         const Rows expected(graph, 1);
         for (const auto& [mode, one_pass] : {std::pair<i64, i64>(1, 0), {1, 1}, {2, 0}}) {
-            const Rows a(mode == 1 ? triangle : pattern_of(random_matrix(1, n, 3 * n)), 1);
+            const Rows a(mode == 1 ? triangle : pattern_of(random_matrix(VOK_PDS_REAL_SYMMETRIC_PATTERN, n, 3 * n)), 1);
             Indices start(n + 1), neighbours(expected.column.size()), work(2 * n + 2);
             vok_pds_ladj_mod_vavoviv(&n, 0, 0, 0, &one_pass, a.start.data(), a.column.data(), 0, start.data(),
                                      neighbours.data(), work.data(), &mode);
@@ -336,7 +338,7 @@ TEST(Adjacency, ComesFromATriangleOrAWholePattern)
 
 TEST(Counts, OfRowsAndColumnsWidenPanelsWhereColumnsAreLong)
 {
-    const Ordered o(random_matrix(2, 200, 500));
+    const Ordered o(random_matrix(VOK_PDS_REAL_DEFINITE, 200, 500));
     const Rows a(o.whole(), 1);
     Indices expected_rows(o.n);
     for (const auto& column : o.fill)
@@ -357,7 +359,7 @@ TEST(Counts, OfRowsAndColumnsWidenPanelsWhereColumnsAreLong)
                              plus(o.parent, 1).data(), &n, rows.data(), columns.data(), &largest, 0, &c.width, &block,
                              &single, &c.entry_size, &status);
         vok_core_test_fail_allocations_after(-1);
-        ASSERT_EQ(status, c.allocations < 0 ? 0 : -2);
+        ASSERT_EQ(status, c.allocations < 0 ? 0 : VOK_PDS_NO_MEMORY);
         if (status != 0) continue;
         EXPECT_EQ(rows, expected_rows);
         EXPECT_EQ(columns, o.counts);
@@ -414,7 +416,8 @@ Storage::Place place_of_entry(const Rows& a, i64 entry)
 
 TEST(EntryMaps, PlaceEachEntryOfATriangle)
 {
-    for (const SparseMatrix& matrix : {grid_matrix(2, 1, 1), with_long_rows(2)}) {
+    for (const SparseMatrix& matrix :
+         {grid_matrix(VOK_PDS_REAL_DEFINITE, 1, 1), with_long_rows(VOK_PDS_REAL_DEFINITE)}) {
         const Ordered o(matrix);
         const Storage storage(o);
         const Rows a(o.pattern, 1);
@@ -441,7 +444,10 @@ TEST(EntryMaps, PlaceEachEntryOfATriangle)
 TEST(EntryMaps, PlaceEachEntryOfAWholeMatrixInLOrInU)
 {
     for (const auto& [pattern_type, type, moved] :
-         {std::tuple<int, i64, bool>(1, 1, false), {1, 11, false}, {11, 11, false}, {11, 13, true}}) {
+         {std::tuple<int, i64, bool>(VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_SYMMETRIC_PATTERN, false),
+          {VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL, false},
+          {VOK_PDS_REAL_GENERAL, VOK_PDS_REAL_GENERAL, false},
+          {VOK_PDS_REAL_GENERAL, VOK_PDS_COMPLEX_GENERAL, true}}) {
         const Ordered o(with_long_rows(pattern_type));
         const Storage storage(o);
         const i64 n = o.n, supernodes_and_1 = i64(storage.first.size()), yes = 1;
@@ -472,7 +478,8 @@ TEST(EntryMaps, PlaceEachEntryOfAWholeMatrixInLOrInU)
             ASSERT_EQ(place_of_entry(a, source[record]), std::pair(match[i], j));
             ASSERT_EQ(row[record], match[i] + 1);
         }
-        for (i64 k = 0; k < n; ++k) ASSERT_EQ(composed[k], pattern_type == 11 ? match[o.perm[k]] + 1 : 0);
+        for (i64 k = 0; k < n; ++k)
+            ASSERT_EQ(composed[k], pattern_type == VOK_PDS_REAL_GENERAL ? match[o.perm[k]] + 1 : 0);
     }
 }
 

@@ -130,7 +130,7 @@ TEST(Descriptor, PartialSolvesReadAndWriteOnlyTheLastRows)
 // A table whose leaves are empty shows whether the tree was walked.
 TEST(Descriptor, WalksTheTreeForOneRealColumnOfALargeSystem)
 {
-    const MadeUpFactor made({-2, true, 1}, {{std::vector<i64>(100, 5), {3, 7}, {5, 1, 6}}});
+    const MadeUpFactor made({VOK_PDS_REAL_INDEFINITE, true, 1}, {{std::vector<i64>(100, 5), {3, 7}, {5, 1, 6}}});
     Described<double, i64> system(made, true);
     const Numbers solution = random_numbers<double>(made.order);
     const std::vector<double> b = converted<double>(system.times(solution));
@@ -150,9 +150,10 @@ TEST(Descriptor, WalksTheTreeForOneRealColumnOfALargeSystem)
 
 TEST(Descriptor, FailuresLeaveTheRightHandSides)
 {
-    const MadeUpFactor made({2, false, 3});
+    const MadeUpFactor made({VOK_PDS_REAL_DEFINITE, false, 3});
     const std::vector<double> b = random_values<double>(made.order);
-    for (const auto& [type, allocations, error] : {std::tuple{13, -1, 2}, {2, 0, 1}, {2, 1, 1}}) {
+    for (const auto& [type, allocations, error] :
+         {std::tuple{VOK_PDS_COMPLEX_GENERAL, -1, 2}, {VOK_PDS_REAL_DEFINITE, 0, 1}, {VOK_PDS_REAL_DEFINITE, 1, 1}}) {
         Described<double, i32> system(made, true);
         system.words[7] = 1;
         system.words[11] = type;
@@ -173,13 +174,13 @@ TEST(Descriptor, GatherAndScatterChooseMapAndFactorsByTypeAndOperation)
     const struct {
         i32 type, scaled, divide, first, operation;
         Column gathered, scattered;
-    } cases[] = {{11, 0, 0, 1, 0, {3, 1, 2}, {2, 3, 1}},
-                 {-2, 1, 0, 1, 1, {24, 2, 8}, {4, 12, 8}},
-                 {-2, 1, 1, 2, 0, {kept, 0.5, 0.5}, {1, 0.75, kept}},
-                 {11, 1, 0, 1, 0, {10, 40, 120}, {4, 12, 8}},
-                 {11, 1, 1, 1, 2, {24, 2, 8}, {0.1, 0.1, 0.075}},
-                 {11, 1, 0, 3, 1, {kept, kept, 8}, {kept, kept, 120}},
-                 {2, 0, 0, 4, 0, {kept, kept, kept}, {kept, kept, kept}}};
+    } cases[] = {{VOK_PDS_REAL_GENERAL, 0, 0, 1, 0, {3, 1, 2}, {2, 3, 1}},
+                 {VOK_PDS_REAL_INDEFINITE, 1, 0, 1, 1, {24, 2, 8}, {4, 12, 8}},
+                 {VOK_PDS_REAL_INDEFINITE, 1, 1, 2, 0, {kept, 0.5, 0.5}, {1, 0.75, kept}},
+                 {VOK_PDS_REAL_GENERAL, 1, 0, 1, 0, {10, 40, 120}, {4, 12, 8}},
+                 {VOK_PDS_REAL_GENERAL, 1, 1, 1, 2, {24, 2, 8}, {0.1, 0.1, 0.075}},
+                 {VOK_PDS_REAL_GENERAL, 1, 0, 3, 1, {kept, kept, 8}, {kept, kept, 120}},
+                 {VOK_PDS_REAL_DEFINITE, 0, 0, 4, 0, {kept, kept, kept}, {kept, kept, kept}}};
     for (const auto& [type, scaled, divide, first, operation, gathered, scattered] : cases) {
         Column from{1, 2, 3}, to(3, kept), work(3);
         psol_fwgath_vavoviv_quv(types, nullptr, 3, type, 1, to.data(), from.data(), perm, match, scaling, scaled,
@@ -205,7 +206,7 @@ TEST(Descriptor, GatherAndScatterChooseMapAndFactorsByTypeAndOperation)
 
 // The matrix is the factor's with a changed diagonal; the middle one of three columns is 0.
 struct CgsProblem {
-    MadeUpFactor made{{13, false, 1}};
+    MadeUpFactor made{{VOK_PDS_COMPLEX_GENERAL, false, 1}};
     Described<Number, i32> system{made, true};
     i64 n = made.order;
     std::vector<i32> ia{1}, ja;

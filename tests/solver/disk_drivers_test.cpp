@@ -38,12 +38,13 @@ void call_by_name(const std::string& name, Addresses arguments)
 std::pair<std::string, std::string> names_of(int type)
 {
     const std::string c = has_complex_values(type) ? "c_" : "";
-    if (type == 2) return {"blkl", "blkslvs"};
-    if (type == -2) return {"blkldl", "blkldlslvs"};
-    if (type == 4) return {"ch_blkl", "ch_blkslvs"};
-    if (type == -4) return {"ch_blkldl", "ch_blkldlslvs"};
-    if (type == 6) return {"c_blkl", "c_blkslvs"};
-    return type < 11 ? std::pair(c + "blklu", c + "blkslv") : std::pair(c + "blklu_unsym", c + "blkslv_unsym");
+    if (type == VOK_PDS_REAL_DEFINITE) return {"blkl", "blkslvs"};
+    if (type == VOK_PDS_REAL_INDEFINITE) return {"blkldl", "blkldlslvs"};
+    if (type == VOK_PDS_HERMITIAN_DEFINITE) return {"ch_blkl", "ch_blkslvs"};
+    if (type == VOK_PDS_HERMITIAN_INDEFINITE) return {"ch_blkldl", "ch_blkldlslvs"};
+    if (type == VOK_PDS_COMPLEX_SYMMETRIC) return {"c_blkl", "c_blkslvs"};
+    return type < VOK_PDS_REAL_GENERAL ? std::pair(c + "blklu", c + "blkslv")
+                                       : std::pair(c + "blklu_unsym", c + "blkslv_unsym");
 }
 
 // A caller of the drivers: it has put the lists of an analysis on disk. The matrix is passed with rows and columns
@@ -54,7 +55,7 @@ template <class T, class I> struct Caller {
     explicit Caller(const SparseMatrix& matrix, bool two_by_two = true)
         : a(matrix), kind(kind_of_type(a.type, two_by_two)), pivot_mode(!two_by_two), n(I(a.n()))
     {
-        entry.iparm[0] = entry.iparm[59] = 1;
+        entry.iparm[VOK_PDS_PARAMETERS_GIVEN] = entry.iparm[VOK_PDS_OUT_OF_CORE] = 1;
         entry.pass(a);
         EXPECT_EQ(entry.call(11), 0);
         supernodes = I(symbolic().supernodes);
@@ -370,7 +371,7 @@ using PlainCaller = Caller<double, i64>;
 
 TEST(BranchSchedule, HasChainsAndWindowsAndFinishesEachSupernodeOnce)
 {
-    PlainCaller caller(grid_matrix(2, 30, 24, 1, 2));
+    PlainCaller caller(grid_matrix(VOK_PDS_REAL_DEFINITE, 30, 24, 1, 2));
     caller.choose(0);
     std::vector<int> finished(caller.supernodes);
     i64 waiting = 0, windows = 0;
@@ -391,7 +392,7 @@ std::vector<i32> percentages;
 
 TEST(DiskDriverFailures, ProgressAndStops)
 {
-    PlainCaller caller(grid_matrix(2, 30, 30));
+    PlainCaller caller(grid_matrix(VOK_PDS_REAL_DEFINITE, 30, 30));
     vok_serv_set_progress([](i32, i32 percent, const char*) {
         percentages.push_back(percent);
         return i32(percent >= stop_at);
@@ -420,14 +421,17 @@ TEST(DiskDriverFailures, EachHasItsError)
         void (*spoil)(PlainCaller&);
         i64 error, word;
     } cases[] = {
-        {"not definite", 2, [](PlainCaller& c) { c.unscaled[c.entry.state<double, i64>().start[77]] = -1; }, 78, 0},
-        {"singular", 1, [](PlainCaller& c) { std::ranges::fill(c.unscaled, 0); }, -1, 0},
-        {"a source too few", 2, [](PlainCaller& c) { ++c.update_count.back(); }, -1, 0},
-        {"a source too many", 2, [](PlainCaller& c) { --c.update_count.back(); }, -1, 0},
-        {"no room for rows", 2, [](PlainCaller& c) { c.record[disk_word::row_capacity] = 1; }, -35, -11},
-        {"no room for values", 11, [](PlainCaller& c) { c.record[disk_word::value_capacity] = 1; }, -36, -11},
-        {"no files", 11, [](PlainCaller& c) { c.store = Store(); }, -22, -11},
-        {"no memory", -2, [](PlainCaller&) { vok_core_test_fail_allocations_after(9); }, -2, 0},
+        {"not definite", VOK_PDS_REAL_DEFINITE,
+         [](PlainCaller& c) { c.unscaled[c.entry.state<double, i64>().start[77]] = -1; }, 78, 0},
+        {"singular", VOK_PDS_REAL_SYMMETRIC_PATTERN, [](PlainCaller& c) { std::ranges::fill(c.unscaled, 0); }, -1, 0},
+        {"a source too few", VOK_PDS_REAL_DEFINITE, [](PlainCaller& c) { ++c.update_count.back(); }, -1, 0},
+        {"a source too many", VOK_PDS_REAL_DEFINITE, [](PlainCaller& c) { --c.update_count.back(); }, -1, 0},
+        {"no room for rows", VOK_PDS_REAL_DEFINITE, [](PlainCaller& c) { c.record[disk_word::row_capacity] = 1; }, -35,
+         -11},
+        {"no room for values", VOK_PDS_REAL_GENERAL, [](PlainCaller& c) { c.record[disk_word::value_capacity] = 1; },
+         -36, -11},
+        {"no files", VOK_PDS_REAL_GENERAL, [](PlainCaller& c) { c.store = Store(); }, -22, -11},
+        {"no memory", VOK_PDS_REAL_INDEFINITE, [](PlainCaller&) { vok_core_test_fail_allocations_after(9); }, -2, 0},
     };
     for (const auto& c : cases)
         for (const i64 schedule : {2, 0}) {
@@ -442,14 +446,14 @@ TEST(DiskDriverFailures, EachHasItsError)
 
 TEST(DiskDriverFailures, AFullDiskAndASolveWithoutItsFactor)
 {
-    PlainCaller caller(grid_matrix(11, 30, 30));
+    PlainCaller caller(grid_matrix(VOK_PDS_REAL_GENERAL, 30, 30));
     caller.choose(0);
     const i64 error = (FullDisk(4 * caller.total_work), caller.factor());
     EXPECT_EQ(error, StoreError::cannot_write);
-    EXPECT_EQ(std::exchange(caller.record[disk_word::error], 0), -11);
+    EXPECT_EQ(std::exchange(caller.record[disk_word::error], 0), VOK_PDS_FILES_FAILED);
     caller.pass(right_sides(caller.a), 0);
     caller.solve(0);
-    EXPECT_EQ(caller.record[disk_word::error], -11);
+    EXPECT_EQ(caller.record[disk_word::error], VOK_PDS_FILES_FAILED);
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ using Settings = std::vector<std::pair<int, i64>>;
 void prepare(SolverCaller& caller, const SparseMatrix& a, const Settings& settings, bool on_disk = true)
 {
     for (const auto& [place, value] : settings) caller.iparm[place] = value;
-    caller.iparm[59] = on_disk;
+    caller.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
     caller.pass(a);
 }
 
@@ -47,11 +47,11 @@ TEST(Disk, SolvesAllTypesWithBuffersFarSmallerThanTheFactor)
                 wide ? check_plan(caller.handle<i64>()) : check_plan(caller.handle<i32>());
                 for (const int operation : {0, 1, 2}) {
                     const Numbers b = right_sides(a, operation == 1 ? 9 : 1);
-                    caller.iparm[11] = operation;
+                    caller.iparm[VOK_PDS_TRANSPOSITION] = operation;
                     caller.pass(b);
                     ASSERT_EQ(caller.call(33), 0);
                     EXPECT_LT(residual(a, caller.x, b, operation), caller.tolerance());
-                    EXPECT_EQ(caller.iparm[6], !is_definite(type));  // the solution is good at once
+                    EXPECT_EQ(caller.iparm[VOK_PDS_STEPS_TAKEN], !is_definite(type));  // the solution is good at once
                 }
             }
 }
@@ -66,21 +66,23 @@ TEST(Disk, GivesTheResultsOfTheFactorInMemory)
         std::vector<i64> solves = {33};
     };
     const Road roads[] = {
-        {"defaults, refined", 1, {{0, 1}, {7, 2}, {20, 1}}},
-        {"1x1 pivots", 1, {{0, 1}, {20, 0}}},
+        {"defaults, refined", 1, {{VOK_PDS_PARAMETERS_GIVEN, 1}, {VOK_PDS_MOST_STEPS, 2}, {VOK_PDS_PIVOTING, 1}}},
+        {"1x1 pivots", 1, {{VOK_PDS_PARAMETERS_GIVEN, 1}, {VOK_PDS_PIVOTING, 0}}},
         {"step by step", 1, {}, {331, 332, 333}},
-        {"fixed blocks", 3, {{36, 3}}},
-        {"variable blocks", 2, {{36, -80}}},
-        {"sparse right side", 1, {{30, 2}}},
-        {"part of the solution", 1, {{30, 3}}},
-        {"complement alone", 1, {{35, 1}}, {}},
-        {"complement, solved", 1, {{35, 2}}},
-        {"complement, step by step", 1, {{35, 2}}, {331, 332, 333}},
-        {"inverted blocks", 1, {{42, 1}}},
+        {"fixed blocks", 3, {{VOK_PDS_BLOCKS, 3}}},
+        {"variable blocks", 2, {{VOK_PDS_BLOCKS, -80}}},
+        {"sparse right side", 1, {{VOK_PDS_PARTIAL_SOLVE, 2}}},
+        {"part of the solution", 1, {{VOK_PDS_PARTIAL_SOLVE, 3}}},
+        {"complement alone", 1, {{VOK_PDS_SCHUR, 1}}, {}},
+        {"complement, solved", 1, {{VOK_PDS_SCHUR, 2}}},
+        {"complement, step by step", 1, {{VOK_PDS_SCHUR, 2}}, {331, 332, 333}},
+        {"inverted blocks", 1, {{VOK_PDS_INVERT_BLOCKS, 1}}},
     };
     int turn = 0;
     for (const Road& road : roads)
-        for (const int type : {2, -2, 1, 11, -4, 6, 13}) {
+        for (const int type :
+             {VOK_PDS_REAL_DEFINITE, VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL,
+              VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_COMPLEX_SYMMETRIC, VOK_PDS_COMPLEX_GENERAL}) {
             SCOPED_TRACE(testing::Message() << road.name << ", type " << type);
             const ThreadCap cap(thread_counts[turn++ % 3]);
             const SparseMatrix a = grid_matrix(type, 12 / road.block, 12, 11, road.block);
@@ -90,14 +92,15 @@ TEST(Disk, GivesTheResultsOfTheFactorInMemory)
                 prepare(caller, a, road.settings, on_disk);
                 caller.perm = some_marks(a.n());
                 const i64 marked = std::ranges::count(caller.perm, 1);
-                caller.x.assign(marked * marked, caller.iparm[35] ? nan_value<Number>() : 0);
+                caller.x.assign(marked * marked, caller.iparm[VOK_PDS_SCHUR] ? nan_value<Number>() : 0);
                 ASSERT_EQ(caller.call(12), 0);
                 results[on_disk] = {caller.x};
-                for (const int count : {13, 21, 22}) results[on_disk][0].push_back(double(caller.iparm[count]));
+                for (const int count : {VOK_PDS_REPLACED_PIVOTS, VOK_PDS_POSITIVE_PIVOTS, VOK_PDS_NEGATIVE_PIVOTS})
+                    results[on_disk][0].push_back(double(caller.iparm[count]));
                 caller.x = right_sides(a, 2);
                 for (const i64 phase : road.solves) {
                     caller.pass(Numbers(caller.x));
-                    if (caller.iparm[30]) std::ranges::fill(caller.x, 0);
+                    if (caller.iparm[VOK_PDS_PARTIAL_SOLVE]) std::ranges::fill(caller.x, 0);
                     ASSERT_EQ(caller.call(phase), 0);
                 }
                 results[on_disk].push_back(caller.x);
@@ -116,7 +119,7 @@ TEST(Disk, SolvesOnIrregularGraphs)
         Edges edges = seed % 2 ? grid_edges(n / 10, 10) : Edges();
         for (const auto& edge : random_edges(n, seed % 2 ? seed / 8 : n * (3 + seed % 5) / 6, seed))
             edges.push_back(edge);
-        const SparseMatrix a = matrix_on(seed % 3 ? -2 : 11, n, edges);
+        const SparseMatrix a = matrix_on(seed % 3 ? VOK_PDS_REAL_INDEFINITE : VOK_PDS_REAL_GENERAL, n, edges);
         SolverCaller caller;
         prepare(caller, a, {});
         caller.pass(right_sides(a));
@@ -129,7 +132,7 @@ TEST(Disk, SolvesOnIrregularGraphs)
 TEST(Disk, SolvesWhereTheChildrenOfARootReachDifferentPanels)
 {
     for (unsigned seed = 1; seed <= 6; ++seed) {
-        const SparseMatrix a = random_matrix(seed % 2 ? 2 : 11, 1000, 3000, seed);
+        const SparseMatrix a = random_matrix(seed % 2 ? VOK_PDS_REAL_DEFINITE : VOK_PDS_REAL_GENERAL, 1000, 3000, seed);
         SolverCaller caller;
         prepare(caller, a, {});
         caller.pass(right_sides(a));
@@ -140,7 +143,7 @@ TEST(Disk, SolvesWhereTheChildrenOfARootReachDifferentPanels)
 
 TEST(Disk, ADenseMatrixIsFactoredInRuns)
 {
-    for (const int type : {-2, 11}) {
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL}) {
         const SparseMatrix a = matrix_on(type, 1, {}, 700);
         SolverCaller caller;
         prepare(caller, a, {});
@@ -153,7 +156,7 @@ TEST(Disk, ADenseMatrixIsFactoredInRuns)
 
 TEST(Disk, SolvesTheSmallestSystemsAlsoWithAllRowsMarked)
 {
-    for (const int type : {2, -4, 11})
+    for (const int type : {VOK_PDS_REAL_DEFINITE, VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_REAL_GENERAL})
         for (const SparseMatrix& a : {grid_matrix(type, 1, 1), grid_matrix(type, 3, 1), matrix_on(type, 40, {})})
             for (const int schur : {0, 2}) {
                 SolverCaller caller;
@@ -170,8 +173,9 @@ TEST(Disk, SolvesTheSmallestSystemsAlsoWithAllRowsMarked)
 TEST(Disk, EachFactorHasItsOwnFiles)
 {
     const Edges edges = grid_edges(20, 20);
-    const SparseMatrix matrices[] = {matrix_on(-2, 400, edges, 1, 1), matrix_on(-2, 400, edges, 1, 2),
-                                     matrix_on(-2, 400, edges, 1, 3)};
+    const SparseMatrix matrices[] = {matrix_on(VOK_PDS_REAL_INDEFINITE, 400, edges, 1, 1),
+                                     matrix_on(VOK_PDS_REAL_INDEFINITE, 400, edges, 1, 2),
+                                     matrix_on(VOK_PDS_REAL_INDEFINITE, 400, edges, 1, 3)};
     SolverCaller caller;
     caller.maxfct = 2;
     prepare(caller, matrices[0], {});
@@ -210,7 +214,7 @@ protected:
     }
 
     const i64 files = open_files();
-    const SparseMatrix a = grid_matrix(11, 9, 9, 9);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 9, 9, 9);
     SolverCaller caller;
 };
 
@@ -218,7 +222,7 @@ TEST_F(DiskFailure, FilesLieUnlinkedInTmpdir)
 {
     const auto directory = std::filesystem::temp_directory_path() / ("vok_disk_test_" + std::to_string(getpid()));
     setenv("TMPDIR", directory.c_str(), 1);
-    EXPECT_EQ(caller.call(12), -11);
+    EXPECT_EQ(caller.call(12), VOK_PDS_FILES_FAILED);
     std::filesystem::create_directory(directory);
     EXPECT_EQ(caller.call(22), 0);
     EXPECT_EQ(open_files(), files + 2);
@@ -234,9 +238,9 @@ TEST_F(DiskFailure, AFullDiskLosesTheFactor)
         for (const i64 room : {i64(0), bytes / 3, bytes - 1}) {
             const ThreadCap cap(threads);
             const i64 error = (FullDisk(room), caller.call(22));
-            EXPECT_EQ(error, -11);
+            EXPECT_EQ(error, VOK_PDS_FILES_FAILED);
             EXPECT_EQ(open_files(), files);
-            EXPECT_EQ(caller.call(33), -1);
+            EXPECT_EQ(caller.call(33), VOK_PDS_BAD_ARGUMENT);
         }
 }
 
@@ -245,7 +249,7 @@ TEST_F(DiskFailure, ASolveNoticesThatAFileHasShrunk)
     ASSERT_EQ(caller.call(12), 0);
     const int* const descriptors = reinterpret_cast<const int*>(&caller.state<double, i32>().slot().store);
     ASSERT_EQ(ftruncate(descriptors[int(solver::Stream::lower)], 4 * caller.handle<i32>().symbolic.total_work), 0);
-    EXPECT_EQ(caller.call(33), -11);
+    EXPECT_EQ(caller.call(33), VOK_PDS_FILES_FAILED);
 }
 
 TEST_F(DiskFailure, EachFailingAllocationIsReported)
@@ -256,7 +260,7 @@ TEST_F(DiskFailure, EachFailingAllocationIsReported)
         vok_core_test_fail_allocations_after(allowed);
         const i64 error = caller.call(23);
         if (error == 0) break;
-        ASSERT_EQ(error, -2);
+        ASSERT_EQ(error, VOK_PDS_NO_MEMORY);
     }
     EXPECT_GT(allowed, 20);
     EXPECT_LT(residual(a, caller.x, caller.b), caller.tolerance());
@@ -265,19 +269,19 @@ TEST_F(DiskFailure, EachFailingAllocationIsReported)
 TEST_F(DiskFailure, AStopLetsAllWorkersLeave)
 {
     vok_serv_set_progress([](i32, i32 percent, const char*) { return i32(percent >= 40); });
-    EXPECT_EQ(caller.call(12), -13);
+    EXPECT_EQ(caller.call(12), VOK_PDS_STOPPED);
 }
 
 TEST(Disk, NamesTheRowThatIsNotDefinite)
 {
-    SparseMatrix a = grid_matrix(2, 10, 10, 10);
+    SparseMatrix a = grid_matrix(VOK_PDS_REAL_DEFINITE, 10, 10, 10);
     a.set(555, 555, -1);
     for (const i32 threads : thread_counts) {
         const ThreadCap cap(threads);
         SolverCaller caller;
         prepare(caller, a, {});
-        EXPECT_EQ(caller.call(12), -4);
-        EXPECT_EQ(caller.iparm[23], 556);
+        EXPECT_EQ(caller.call(12), VOK_PDS_SINGULAR);
+        EXPECT_EQ(caller.iparm[VOK_PDS_FAILING_ROW], 556);
     }
 }
 

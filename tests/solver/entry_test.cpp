@@ -37,9 +37,9 @@ TEST_P(EveryType, SolvesInEachPrecisionAndWidth)
             SCOPED_TRACE(testing::Message() << "n " << a.n() << ", variant " << variant);
             const ThreadCap cap(thread_counts[variant % 3]);
             SolverCaller solver(variant & 1, variant & 2);
-            solver.iparm[34] = variant == 1 || variant == 2;
+            solver.iparm[VOK_PDS_ZERO_BASED] = variant == 1 || variant == 2;
             expect_solved(solver, a);
-            EXPECT_EQ(solver.iparm[13], 0);
+            EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
         }
 }
 
@@ -50,8 +50,8 @@ TEST_P(EveryType, SolvesWithBlocks)
         for (const bool wide : {false, true}) {
             SCOPED_TRACE(testing::Message() << "blocks " << blocks << ", wide " << wide);
             SolverCaller solver(false, wide);
-            solver.iparm[34] = wide;
-            solver.iparm[36] = blocks;
+            solver.iparm[VOK_PDS_ZERO_BASED] = wide;
+            solver.iparm[VOK_PDS_BLOCKS] = blocks;
             expect_solved(solver, a);
             // At 1 per cent each line of the grid is a block.
             const i64 nodes = wide ? solver.handle<i64>().symbolic.nodes : solver.handle<i32>().symbolic.nodes;
@@ -62,8 +62,8 @@ TEST_P(EveryType, SolvesWithBlocks)
 TEST(Entry, IgnoresAHintThatWouldMakeABandDense)
 {
     SolverCaller solver;
-    solver.iparm[36] = -50;
-    expect_solved(solver, grid_matrix(11, 1000, 1));
+    solver.iparm[VOK_PDS_BLOCKS] = -50;
+    expect_solved(solver, grid_matrix(VOK_PDS_REAL_GENERAL, 1000, 1));
     EXPECT_LT(solver.handle<i32>().symbolic.total_work, 10'000);
 }
 
@@ -72,10 +72,10 @@ TEST_P(EveryType, FollowsEachChoiceOfScalingMatchingAndPivots)
     const SparseMatrix a = grid_matrix(GetParam(), 15, 14);
     for (int choice = 0; choice < 8; ++choice) {
         SolverCaller solver;
-        solver.iparm[0] = 1;
-        solver.iparm[10] = choice & 1;
-        solver.iparm[12] = choice >> 1 & 1;
-        solver.iparm[20] = choice >> 2;
+        solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+        solver.iparm[VOK_PDS_SCALING] = choice & 1;
+        solver.iparm[VOK_PDS_MATCHING] = choice >> 1 & 1;
+        solver.iparm[VOK_PDS_PIVOTING] = choice >> 2;
         expect_solved(solver, a);
     }
 }
@@ -120,20 +120,21 @@ TEST_P(EveryType, KeepsSeveralFactorsOfOnePattern)
     solver.a = {};
     solver.pass(right_sides(first));
     for (solver.mnum = 1; solver.mnum <= 3; ++solver.mnum) {
-        ASSERT_EQ(solver.call(33), solver.mnum == 2 ? -1 : 0);
+        ASSERT_EQ(solver.call(33), solver.mnum == 2 ? VOK_PDS_BAD_ARGUMENT : 0);
         EXPECT_LE(residual(solver.mnum == 3 ? second : first, solver.x, solver.b), solver.tolerance());
     }
     solver.mnum = 1;
     solver.pass(first);
     ASSERT_EQ(solver.call(11), 0);
-    EXPECT_EQ(solver.call(33), -1);
+    EXPECT_EQ(solver.call(33), VOK_PDS_BAD_ARGUMENT);
 }
 
 // A solve on one thread shows any difference in the order or the factor.
 TEST_P(EveryType, FactorsToTheSameBitsOnAnyNumberOfThreads)
 {
     const int type = GetParam();
-    const SparseMatrix a = type == -2 ? saddle_point_matrix(type, 90, 80) : grid_matrix(type, 18, 17, 16);
+    const SparseMatrix a =
+        type == VOK_PDS_REAL_INDEFINITE ? saddle_point_matrix(type, 90, 80) : grid_matrix(type, 18, 17, 16);
     Numbers first;
     for (const i32 threads : thread_counts) {
         SolverCaller solver;
@@ -173,16 +174,16 @@ TEST_P(EveryType, WritesTheSchurComplement)
         for (const auto& [mode, blocks] : {std::pair(1, 0), {2, 0}, {1, -70}, {2, -70}}) {
             SCOPED_TRACE(testing::Message() << "every " << every << ", mode " << mode << ", blocks " << blocks);
             SolverCaller solver;
-            solver.iparm[35] = mode;
-            solver.iparm[36] = blocks;
+            solver.iparm[VOK_PDS_SCHUR] = mode;
+            solver.iparm[VOK_PDS_BLOCKS] = blocks;
             solver.perm = marks;
             solver.pass(a);
             solver.x.assign(expected.size(), nan_value<Number>());
             ASSERT_EQ(solver.call(12), 0);
             EXPECT_LE(largest_difference(solver.x, expected), 1e-12);
             solver.pass(right_sides(a));
-            EXPECT_EQ(solver.call(23), -1);
-            ASSERT_EQ(solver.call(33), mode == 2 ? 0 : -1);
+            EXPECT_EQ(solver.call(23), VOK_PDS_BAD_ARGUMENT);
+            ASSERT_EQ(solver.call(33), mode == 2 ? 0 : VOK_PDS_BAD_ARGUMENT);
             EXPECT_TRUE(mode == 1 || residual(a, solver.x, solver.b) <= solver.tolerance());
         }
     }
@@ -192,7 +193,9 @@ TEST_P(EveryType, WritesTheSchurComplement)
 TEST_P(EveryType, SolvesBadlyScaledSystems)
 {
     const int type = GetParam();
-    const SparseMatrix good = type == -2 || type == 6 ? saddle_point_matrix(type, 20, 20) : grid_matrix(type, 20, 20);
+    const SparseMatrix good = type == VOK_PDS_REAL_INDEFINITE || type == VOK_PDS_COMPLEX_SYMMETRIC
+                                  ? saddle_point_matrix(type, 20, 20)
+                                  : grid_matrix(type, 20, 20);
     const i64 n = good.n();
     for (const bool single : {false, true}) {
         std::mt19937 bits(5);
@@ -219,7 +222,7 @@ TEST_P(EveryType, SolvesBadlyScaledSystems)
         ASSERT_EQ(solver.call(13), 0);
         for (i64 j = 0; j < n; ++j) solver.x[j] *= right[j];
         EXPECT_LE(residual(good, solver.x, good_b), solver.tolerance());
-        EXPECT_EQ(solver.iparm[13], 0);
+        EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
 
         // The shuffle costs no fill.
         reference.pass(good);
@@ -231,7 +234,7 @@ TEST_P(EveryType, SolvesBadlyScaledSystems)
 // The matching's own scaling would double from row to row.
 TEST(Entry, ScalingStaysInRangeAlongAChain)
 {
-    SparseMatrix a{11, decltype(a.rows)(3000)};
+    SparseMatrix a{VOK_PDS_REAL_GENERAL, decltype(a.rows)(3000)};
     for (i64 i = 0; i < a.n(); ++i) {
         a.set(i, i, 1);
         if (i > 0) a.set(i - 1, i, 2);
@@ -269,7 +272,8 @@ TEST(Entry, CountsTheSignsOfTheEigenvalues)
     Edges rings;  // of 3, 4, 5 and 6 vertices
     for (i64 length = 3, first = 0; length <= 6; first += length++)
         for (i64 k = 0; k < length; ++k) rings.emplace_back(first + k, first + (k + 1) % length);
-    for (const int type : {2, 4, -2, -4}) {
+    for (const int type :
+         {VOK_PDS_REAL_DEFINITE, VOK_PDS_HERMITIAN_DEFINITE, VOK_PDS_REAL_INDEFINITE, VOK_PDS_HERMITIAN_INDEFINITE}) {
         std::vector<SparseMatrix> matrices = {grid_matrix(type, 14, 13)};
         if (type < 0)
             matrices.insert(matrices.end(), {saddle_point_matrix(type, 14, 13), hollow_matrix(type, 18, rings),
@@ -282,9 +286,9 @@ TEST(Entry, CountsTheSignsOfTheEigenvalues)
             solver.pass(right_sides(a));
             ASSERT_EQ(solver.call(13), 0);
             const i64 negative = negative_eigenvalues(a);
-            EXPECT_EQ(solver.iparm[13], 0);
-            EXPECT_EQ(solver.iparm[21], a.n() - negative);
-            EXPECT_EQ(solver.iparm[22], negative);
+            EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+            EXPECT_EQ(solver.iparm[VOK_PDS_POSITIVE_PIVOTS], a.n() - negative);
+            EXPECT_EQ(solver.iparm[VOK_PDS_NEGATIVE_PIVOTS], negative);
             EXPECT_LE(residual(a, solver.x, solver.b), 1e-10);
         }
     }
@@ -300,49 +304,55 @@ TEST_P(EveryType, TellsOfSingularMatrices)
     solver.pass(a);
     if (passes_triangle(type) && !is_definite(type)) {
         ASSERT_EQ(solver.call(12), 0);
-        EXPECT_EQ(solver.iparm[13], 1);
-        EXPECT_EQ(solver.iparm[21] + solver.iparm[22], type == 6 ? 0 : a.n() - 1);
+        EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 1);
+        EXPECT_EQ(solver.iparm[VOK_PDS_POSITIVE_PIVOTS] + solver.iparm[VOK_PDS_NEGATIVE_PIVOTS],
+                  type == VOK_PDS_COMPLEX_SYMMETRIC ? 0 : a.n() - 1);
         return;
     }
     EXPECT_EQ(solver.call(12), VOK_PDS_SINGULAR);
-    EXPECT_EQ(solver.iparm[23], row + 1);
+    EXPECT_EQ(solver.iparm[VOK_PDS_FAILING_ROW], row + 1);
     solver.pass(right_sides(a));
-    EXPECT_EQ(solver.call(33), -1);
+    EXPECT_EQ(solver.call(33), VOK_PDS_BAD_ARGUMENT);
 }
 
 TEST(Entry, AMatrixWithoutEntriesHasAllPivotsReplaced)
 {
-    for (const int type : {-2, 11}) {
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL}) {
         const SparseMatrix zero{type, decltype(zero.rows)(5)};
         SolverCaller solver;
-        solver.iparm[0] = 1;
-        solver.iparm[10] = 1;
-        solver.iparm[12] = type < 0;
+        solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+        solver.iparm[VOK_PDS_SCALING] = 1;
+        solver.iparm[VOK_PDS_MATCHING] = type < 0;
         solver.pass(zero);
         ASSERT_EQ(solver.call(12), 0);
-        EXPECT_EQ(solver.iparm[13], 5);
+        EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 5);
     }
 }
 
 TEST(Entry, EmptySystemsAreNoError)
 {
     SolverCaller solver;
-    solver.mtype = 11;
+    solver.mtype = VOK_PDS_REAL_GENERAL;
     for (const i64 phase : {11, 22, 33, 13}) EXPECT_EQ(solver.call(phase), 0);
-    solver.pass(grid_matrix(11, 3, 3));
+    solver.pass(grid_matrix(VOK_PDS_REAL_GENERAL, 3, 3));
     solver.nrhs = 0;
     EXPECT_EQ(solver.call(13), 0);
 }
 
 TEST(Entry, WritesOnlyTheResultsToItsParameters)
 {
-    const SparseMatrix a = grid_matrix(-2, 5, 5);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_INDEFINITE, 5, 5);
     SolverCaller solver;
     solver.iparm.assign(64, 77);
-    for (const int place : {0, 4, 5, 11, 27, 30, 35, 36, 38, 59}) solver.iparm[place] = 0;
+    for (const int place : {VOK_PDS_PARAMETERS_GIVEN, VOK_PDS_OWN_ORDER, VOK_PDS_SOLUTION_OVER_B, VOK_PDS_TRANSPOSITION,
+                            VOK_PDS_SINGLE_PRECISION, VOK_PDS_PARTIAL_SOLVE, VOK_PDS_SCHUR, VOK_PDS_BLOCKS,
+                            VOK_PDS_CHANGED_ROWS, VOK_PDS_OUT_OF_CORE})
+        solver.iparm[place] = 0;
     std::vector<i64> expected = solver.iparm;
     expect_solved(solver, a);
-    for (const int place : {6, 13, 21, 22}) expected[place] = solver.iparm[place];
+    for (const int place :
+         {VOK_PDS_STEPS_TAKEN, VOK_PDS_REPLACED_PIVOTS, VOK_PDS_POSITIVE_PIVOTS, VOK_PDS_NEGATIVE_PIVOTS})
+        expected[place] = solver.iparm[place];
     EXPECT_EQ(solver.iparm, expected);
 }
 
@@ -391,28 +401,28 @@ TEST(Entry, RefusesBadArgumentsAndKeepsItsFactor)
         REFUSAL(22, c.a.back() = -INFINITY),
         REFUSAL(22, c.n -= 1),
         REFUSAL(33, c.n = 0),
-        REFUSAL(33, c.mtype = 2),
+        REFUSAL(33, c.mtype = VOK_PDS_REAL_DEFINITE),
         REFUSAL(33, c.wide = true),
-        REFUSAL(11, c.iparm[4] = 1),
-        REFUSAL(11, c.iparm[27] = 2),
-        REFUSAL(33, c.iparm[11] = 3),
-        REFUSAL(11, (c.iparm[0] = 1, c.iparm[10] = 2)),
-        REFUSAL(22, (c.iparm[0] = 1, c.iparm[9] = -1)),
-        REFUSAL(11, c.iparm[36] = 1),
-        REFUSAL(11, (c.iparm[36] = 2, c.iparm[38] = 1)),
-        REFUSAL(33, c.iparm[30] = 1),
-        REFUSAL(11, c.iparm[35] = 1),
-        REFUSAL(11, (c.iparm[30] = 1, c.perm.assign(c.n, 0))),
-        REFUSAL(11, (c.iparm[30] = 1, c.perm.assign(c.n, 2))),
-        REFUSAL(11, (c.iparm[35] = 5, c.perm.assign(c.n, 1))),
-        REFUSAL(13, (c.iparm[35] = 2, c.perm.assign(c.n, 1))),
-        REFUSAL(11, (c.iparm[30] = c.iparm[38] = 1, c.perm.assign(c.n, 1))),
+        REFUSAL(11, c.iparm[VOK_PDS_OWN_ORDER] = 1),
+        REFUSAL(11, c.iparm[VOK_PDS_SINGLE_PRECISION] = 2),
+        REFUSAL(33, c.iparm[VOK_PDS_TRANSPOSITION] = 3),
+        REFUSAL(11, (c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, c.iparm[VOK_PDS_SCALING] = 2)),
+        REFUSAL(22, (c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, c.iparm[VOK_PDS_SMALL_PIVOTS] = -1)),
+        REFUSAL(11, c.iparm[VOK_PDS_BLOCKS] = 1),
+        REFUSAL(11, (c.iparm[VOK_PDS_BLOCKS] = 2, c.iparm[VOK_PDS_CHANGED_ROWS] = 1)),
+        REFUSAL(33, c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1),
+        REFUSAL(11, c.iparm[VOK_PDS_SCHUR] = 1),
+        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1, c.perm.assign(c.n, 0))),
+        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1, c.perm.assign(c.n, 2))),
+        REFUSAL(11, (c.iparm[VOK_PDS_SCHUR] = 5, c.perm.assign(c.n, 1))),
+        REFUSAL(13, (c.iparm[VOK_PDS_SCHUR] = 2, c.perm.assign(c.n, 1))),
+        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = c.iparm[VOK_PDS_CHANGED_ROWS] = 1, c.perm.assign(c.n, 1))),
     };
-    const SparseMatrix a = grid_matrix(-2, 6, 5);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_INDEFINITE, 6, 5);
     SolverCaller good;
     good.pass(a);
     good.pass(right_sides(a));
-    EXPECT_EQ(good.call(22), -1);
+    EXPECT_EQ(good.call(22), VOK_PDS_BAD_ARGUMENT);
     ASSERT_EQ(good.call(12), 0);
     for (const Refusal& refusal : refusals) {
         SolverCaller bad;
@@ -420,7 +430,7 @@ TEST(Entry, RefusesBadArgumentsAndKeepsItsFactor)
         bad.pass(right_sides(a));
         refusal.spoil(bad);
         std::swap(bad.pt, good.pt);
-        EXPECT_EQ(bad.call(refusal.phase), -1) << "phase " << refusal.phase << ": " << refusal.what;
+        EXPECT_EQ(bad.call(refusal.phase), VOK_PDS_BAD_ARGUMENT) << "phase " << refusal.phase << ": " << refusal.what;
         std::swap(bad.pt, good.pt);
         good.pass(right_sides(a));
         ASSERT_EQ(good.call(33), 0) << refusal.what;
@@ -430,7 +440,7 @@ TEST(Entry, RefusesBadArgumentsAndKeepsItsFactor)
 
 TEST(Entry, RefusesNullScalarsAndReleasesWithoutThem)
 {
-    const i64 one = 1, zero = 0, type = 2, all = 13, release = -1, ia[] = {1, 2};
+    const i64 one = 1, zero = 0, type = VOK_PDS_REAL_DEFINITE, all = 13, release = VOK_PDS_RELEASE, ia[] = {1, 2};
     const double a = 4;
     double b = 2, x = 0;
     void* pt[64] = {};
@@ -440,11 +450,11 @@ TEST(Entry, RefusesNullScalarsAndReleasesWithoutThem)
         vok_pds_vavoviv(unless(0, pt), unless(1, &one), unless(2, &one), unless(3, &type), unless(4, &all),
                         unless(5, &one), &a, ia, &one, nullptr, unless(6, &one), unless(7, iparm), unless(8, &zero), &b,
                         &x, &error);
-        EXPECT_EQ(error, missing < 9 ? -1 : 0) << missing;
+        EXPECT_EQ(error, missing < 9 ? VOK_PDS_BAD_ARGUMENT : 0) << missing;
     }
     EXPECT_EQ(x, 0.5);
     vok_pds_vavoviv(pt, &one, &one, &type, &all, &one, &a, ia, &one, nullptr, &one, iparm, &zero, &b, &b, &error);
-    EXPECT_EQ(error, -1);
+    EXPECT_EQ(error, VOK_PDS_BAD_ARGUMENT);
     vok_pds_vavoviv(pt, 0, 0, 0, &release, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, &error);
     EXPECT_EQ(error, 0);
     EXPECT_EQ(std::ranges::count(pt, nullptr), 64);
@@ -453,12 +463,13 @@ TEST(Entry, RefusesNullScalarsAndReleasesWithoutThem)
 // The sanitizers watch for leaks.
 TEST(Entry, ReportsEachFailingAllocation)
 {
-    SparseMatrix shuffled = grid_matrix(13, 16, 15);
+    SparseMatrix shuffled = grid_matrix(VOK_PDS_COMPLEX_GENERAL, 16, 15);
     std::ranges::reverse(shuffled.rows);
-    const std::tuple<SparseMatrix, int, i64> cases[] = {{saddle_point_matrix(-2, 16, 15), 0, 0},
-                                                        {shuffled, 0, 0},
-                                                        {grid_matrix(11, 6, 5, 1, 2), 36, -80},
-                                                        {grid_matrix(2, 6, 5), 30, 2}};
+    const std::tuple<SparseMatrix, int, i64> cases[] = {
+        {saddle_point_matrix(VOK_PDS_REAL_INDEFINITE, 16, 15), 0, 0},
+        {shuffled, 0, 0},
+        {grid_matrix(VOK_PDS_REAL_GENERAL, 6, 5, 1, 2), VOK_PDS_BLOCKS, -80},
+        {grid_matrix(VOK_PDS_REAL_DEFINITE, 6, 5), VOK_PDS_PARTIAL_SOLVE, 2}};
     for (const auto& [a, place, value] : cases) {
         SolverCaller solver;
         solver.iparm[place] = value;
@@ -481,7 +492,7 @@ TEST(Entry, ReportsEachFailingAllocation)
 
 TEST(Entry, WithoutMemoryAFactorizationLeavesNoStaleFactor)
 {
-    const SparseMatrix a = grid_matrix(2, 4, 4);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_DEFINITE, 4, 4);
     SolverCaller solver;
     solver.pass(a);
     solver.pass(right_sides(a));
@@ -490,15 +501,15 @@ TEST(Entry, WithoutMemoryAFactorizationLeavesNoStaleFactor)
     const i64 error = solver.call(22);
     vok_core_test_fail_allocations_after(-1);
     EXPECT_EQ(error, VOK_PDS_NO_MEMORY);
-    EXPECT_EQ(solver.call(33), -1);
+    EXPECT_EQ(solver.call(33), VOK_PDS_BAD_ARGUMENT);
 
-    solver.iparm[36] = INT32_MAX;
+    solver.iparm[VOK_PDS_BLOCKS] = INT32_MAX;
     EXPECT_EQ(solver.call(11), VOK_PDS_NO_MEMORY);
 }
 
 TEST(Entry, AStopLosesOnlyThatFactor)
 {
-    const SparseMatrix a = grid_matrix(2, 12, 12, 12);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_DEFINITE, 12, 12, 12);
     SolverCaller solver;
     solver.maxfct = 2;
     solver.pass(a);
@@ -509,7 +520,7 @@ TEST(Entry, AStopLosesOnlyThatFactor)
     vok_serv_set_progress([](i32, i32, const char*) { return 1; });
     EXPECT_EQ(solver.call(23), VOK_PDS_STOPPED);
     vok_serv_set_progress(nullptr);
-    EXPECT_EQ(solver.call(33), -1);
+    EXPECT_EQ(solver.call(33), VOK_PDS_BAD_ARGUMENT);
     solver.mnum = 1;
     ASSERT_EQ(solver.call(33), 0);
     EXPECT_LE(residual(a, solver.x, solver.b), solver.tolerance());

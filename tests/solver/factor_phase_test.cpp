@@ -13,8 +13,8 @@ using solver::Solver;
 // With [0] = 1 nothing is scaled or matched: the factor is that of the permuted matrix.
 void prepare(SolverCaller& caller, const SparseMatrix& a)
 {
-    caller.iparm[0] = 1;
-    caller.iparm[20] = 1;
+    caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    caller.iparm[VOK_PDS_PIVOTING] = 1;
     caller.pass(a);
     caller.pass(right_sides(a));
 }
@@ -27,17 +27,18 @@ void expect_solves(SolverCaller& caller, const SparseMatrix& a)
 
 TEST(FactorPhase, FactorsTheValuesThatWereGivenLast)
 {
-    const SparseMatrix first = grid_matrix(-2, 12, 12), second = matrix_on(-2, 144, grid_edges(12, 12), 1, 5);
+    const SparseMatrix first = grid_matrix(VOK_PDS_REAL_INDEFINITE, 12, 12),
+                       second = matrix_on(VOK_PDS_REAL_INDEFINITE, 144, grid_edges(12, 12), 1, 5);
     SolverCaller caller;
     caller.maxfct = 2;
     prepare(caller, first);
     ASSERT_EQ(caller.call(11), 0);
-    EXPECT_EQ(vok_pds_lp64_pds_fct_omp_driver_real(caller.pt[0]), -1);
+    EXPECT_EQ(vok_pds_lp64_pds_fct_omp_driver_real(caller.pt[0]), VOK_PDS_BAD_ARGUMENT);
     ASSERT_EQ(caller.call(22), 0);
     caller.mnum = 2;
     caller.pass(second);
     ASSERT_EQ(caller.call(22), 0);
-    const i64 negative = caller.iparm[22];
+    const i64 negative = caller.iparm[VOK_PDS_NEGATIVE_PIVOTS];
 
     caller.mnum = 1;
     caller.pass(first);
@@ -49,8 +50,8 @@ TEST(FactorPhase, FactorsTheValuesThatWereGivenLast)
     EXPECT_EQ(vok_pds_lp64_pds_fct_omp_driver_real(caller.pt[0]), 0);
     const std::string printed = testing::internal::GetCapturedStdout();
     EXPECT_TRUE(printed.starts_with("Memory allocated on phase  22 \t") && printed.ends_with(" 100%\n")) << printed;
-    EXPECT_EQ(state.iparm[22], negative);
-    EXPECT_EQ(state.iparm[21], 144 - negative);
+    EXPECT_EQ(state.iparm[VOK_PDS_NEGATIVE_PIVOTS], negative);
+    EXPECT_EQ(state.iparm[VOK_PDS_POSITIVE_PIVOTS], 144 - negative);
 
     expect_solves(caller, first);
     caller.mnum = 2;
@@ -60,13 +61,13 @@ TEST(FactorPhase, FactorsTheValuesThatWereGivenLast)
 
 TEST(FactorPhase, CountsThePivotThatIsNotPositive)
 {
-    SparseMatrix a = grid_matrix(4, 6, 6);
+    SparseMatrix a = grid_matrix(VOK_PDS_HERMITIAN_DEFINITE, 6, 6);
     a.set(20, 20, -1);
     SolverCaller caller(true, true);
     prepare(caller, a);
-    ASSERT_EQ(caller.call(12), -4);
-    EXPECT_EQ(vok_pds_sp_pds_fct_omp_driver_cmplx(caller.pt[0]), -4);
-    EXPECT_EQ(caller.handle<i64>().iparm[13], 1);
+    ASSERT_EQ(caller.call(12), VOK_PDS_SINGULAR);
+    EXPECT_EQ(vok_pds_sp_pds_fct_omp_driver_cmplx(caller.pt[0]), VOK_PDS_SINGULAR);
+    EXPECT_EQ(caller.handle<i64>().iparm[VOK_PDS_REPLACED_PIVOTS], 1);
 }
 
 template <class T> void expect_compressed_like_dense(int type, i64 on_disk)
@@ -82,8 +83,8 @@ template <class T> void expect_compressed_like_dense(int type, i64 on_disk)
     SolverCaller caller;
     caller.pass(a);
     for (i64 i = 0; i < a.n(); ++i) caller.perm.push_back(i % 2);
-    caller.iparm[35] = 1;
-    caller.iparm[59] = on_disk;
+    caller.iparm[VOK_PDS_SCHUR] = 1;
+    caller.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
     caller.x.resize(m * m);
     ASSERT_EQ(caller.call(12), 0);
 
@@ -95,7 +96,7 @@ template <class T> void expect_compressed_like_dense(int type, i64 on_disk)
     i32 error;
     const auto find_rows = [&] { vok_pds_lp64_schur_rows(caller.pt, &rows.start, &rows.column, &rows.values, &error); };
     find_rows();
-    EXPECT_EQ(error, -1);
+    EXPECT_EQ(error, VOK_PDS_BAD_ARGUMENT);
     const Numbers dense = std::exchange(caller.x, {});
     caller.iparm[VOK_PDS_SCHUR] = 4;
     ASSERT_EQ(caller.call(12), 0);
@@ -122,20 +123,23 @@ template <class T> void expect_compressed_like_dense(int type, i64 on_disk)
 TEST(FactorPhase, ExportsTheSchurComplementAsCompressedRows)
 {
     for (const i64 on_disk : {0, 1}) {
-        for (const int type : {2, 1, 11}) expect_compressed_like_dense<double>(type, on_disk);
-        for (const int type : {-4, 3}) expect_compressed_like_dense<Number>(type, on_disk);
+        for (const int type : {VOK_PDS_REAL_DEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
+            expect_compressed_like_dense<double>(type, on_disk);
+        for (const int type : {VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_COMPLEX_SYMMETRIC_PATTERN})
+            expect_compressed_like_dense<Number>(type, on_disk);
     }
 }
 
 // Two full blocks: each is a supernode that nothing updates.
 TEST(FactorPhase, InvertsTheDiagonalBlocks)
 {
-    for (const int type : {2, -2, 1, 11}) {
+    for (const int type :
+         {VOK_PDS_REAL_DEFINITE, VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL}) {
         SparseMatrix a = matrix_on(type, 2, {}, 9);
-        for (i64 i = 0; type != 2 && i < 4; ++i) a.set(i, i, 0);
+        for (i64 i = 0; type != VOK_PDS_REAL_DEFINITE && i < 4; ++i) a.set(i, i, 0);
         SolverCaller caller;
         prepare(caller, a);
-        caller.iparm[42] = 1;
+        caller.iparm[VOK_PDS_INVERT_BLOCKS] = 1;
         ASSERT_EQ(caller.call(12), 0);
         Solver<double, i32>& state = caller.state<double, i32>();
         ASSERT_EQ(state.slot().inverse_start, (Array<i64>{0, 81, 162}));
@@ -150,7 +154,7 @@ TEST(FactorPhase, InvertsTheDiagonalBlocks)
 
 TEST(FactorPhase, CopiesTheValuesIntoFreshPanelsAndFactorsThose)
 {
-    for (const int type : {2, 11}) {
+    for (const int type : {VOK_PDS_REAL_DEFINITE, VOK_PDS_REAL_GENERAL}) {
         const SparseMatrix a = grid_matrix(type, 7, 6, 1, 3);
         SolverCaller plain, caller(false, true);
         prepare(plain, a);
@@ -158,11 +162,11 @@ TEST(FactorPhase, CopiesTheValuesIntoFreshPanelsAndFactorsThose)
         EXPECT_EQ(vok_pds_lp64_pds_copy_a2l_value_omp_real(plain.pt[0]), 0);
         expect_solves(plain, a);
 
-        caller.iparm[36] = -60;
+        caller.iparm[VOK_PDS_BLOCKS] = -60;
         prepare(caller, a);
         ASSERT_EQ(caller.call(12), 0);
         vok_core_test_fail_allocations_after(1);
-        EXPECT_EQ(vok_pds_pds_copy_a2l_value_omp_real(caller.pt[0]), -2);
+        EXPECT_EQ(vok_pds_pds_copy_a2l_value_omp_real(caller.pt[0]), VOK_PDS_NO_MEMORY);
         vok_core_test_fail_allocations_after(-1);
         expect_solves(caller, a);
 
@@ -170,7 +174,7 @@ TEST(FactorPhase, CopiesTheValuesIntoFreshPanelsAndFactorsThose)
         const i64 held = state.memory.current;
         ASSERT_EQ(vok_pds_pds_copy_a2l_value_omp_real(caller.pt[0]), 0);
         EXPECT_EQ(state.memory.current, held);
-        EXPECT_EQ(caller.call(33), -1);
+        EXPECT_EQ(caller.call(33), VOK_PDS_BAD_ARGUMENT);
         const solver::Factor<double, i64> factor = state.factor();
         const Numbers dense = a.dense();
         for (i64 s = 0; s < factor.structure.supernodes; ++s) {

@@ -130,9 +130,9 @@ private:
     {
         const i64 type = p.recipe.type;
         Words w{p.kind.has_upper(),
-                type == 2 || type == 4   ? 0
-                : type == 1 || type == 3 ? 1
-                                         : 2,
+                type == VOK_PDS_REAL_DEFINITE || type == VOK_PDS_HERMITIAN_DEFINITE                   ? 0
+                : type == VOK_PDS_REAL_SYMMETRIC_PATTERN || type == VOK_PDS_COMPLEX_SYMMETRIC_PATTERN ? 1
+                                                                                                      : 2,
                 p.kind.hermitian ? -1 : 1, !p.recipe.two_by_two, p.recipe.scaled};
         for (i64 s = 0; s < p.supernodes; ++s) w.work += p.structure().list(s).size() * p.structure().shape(s).width;
         done[0] = p.recipe.storage == Storage::blocks_by_rows;
@@ -143,8 +143,19 @@ private:
 // All methods of a value type.
 template <class T> std::vector<Recipe> methods()
 {
-    if (!is_complex<T>) return {{2}, {-2}, {.type = -2, .two_by_two = false}, {1}, {11}};
-    return {{4}, {-4}, {.type = -4, .two_by_two = false}, {6}, {.type = 6, .two_by_two = false}, {3}, {13}};
+    if (!is_complex<T>)
+        return {{VOK_PDS_REAL_DEFINITE},
+                {VOK_PDS_REAL_INDEFINITE},
+                {.type = VOK_PDS_REAL_INDEFINITE, .two_by_two = false},
+                {VOK_PDS_REAL_SYMMETRIC_PATTERN},
+                {VOK_PDS_REAL_GENERAL}};
+    return {{VOK_PDS_HERMITIAN_DEFINITE},
+            {VOK_PDS_HERMITIAN_INDEFINITE},
+            {.type = VOK_PDS_HERMITIAN_INDEFINITE, .two_by_two = false},
+            {VOK_PDS_COMPLEX_SYMMETRIC},
+            {.type = VOK_PDS_COMPLEX_SYMMETRIC, .two_by_two = false},
+            {VOK_PDS_COMPLEX_SYMMETRIC_PATTERN},
+            {VOK_PDS_COMPLEX_GENERAL}};
 }
 
 std::string describe(const Recipe& r)
@@ -178,7 +189,7 @@ template <class T, class I> void expect_one_factor_by_every_road(const Recipe& r
 {
     SCOPED_TRACE(describe(recipe));
     const FactorProblem<T, I> problem(recipe);
-    const bool has_signs = !problem.kind.has_upper() && recipe.type != 6;
+    const bool has_signs = !problem.kind.has_upper() && recipe.type != VOK_PDS_COMPLEX_SYMMETRIC;
     const i64 negative = has_signs ? negative_eigenvalues(problem.dense, problem.order) : 0;
     for (const i32 narrow : {0, 1}) {
         vok_core_test_use_narrow_vectors(narrow);
@@ -223,7 +234,8 @@ TYPED_TEST(Factor, WidePanels)
 TYPED_TEST(Factor, ScalesTheEntries)
 {
     using T = TypeParam::T;
-    for (const i64 type : {is_complex<T> ? -4 : -2, is_complex<T> ? 13 : 11})
+    for (const i64 type : {is_complex<T> ? VOK_PDS_HERMITIAN_INDEFINITE : VOK_PDS_REAL_INDEFINITE,
+                           is_complex<T> ? VOK_PDS_COMPLEX_GENERAL : VOK_PDS_REAL_GENERAL})
         for (const Storage storage : {Storage::single_rows, Storage::variable_blocks})
             expect_one_factor_by_every_road<T, typename TypeParam::I>({type, storage, true, true});
 }
@@ -263,7 +275,7 @@ TYPED_TEST(Factor, SchurComplement)
                 expect_near(call.schur, expected, tolerance<T>(problem.order));
                 EXPECT_EQ(call.done[problem.supernodes - 3], mode == 2);
                 if (mode == 2) call.expect_solves();
-                if (recipe.type % 2 == 0 && recipe.type != 6) {
+                if (recipe.type % 2 == 0 && recipe.type != VOK_PDS_COMPLEX_SYMMETRIC) {
                     EXPECT_EQ(call.positive + call.negative, problem.order - (mode == 1 ? 35 : 0));
                 }
             }
@@ -276,7 +288,7 @@ TYPED_TEST(Factor, ReplacesTinyPivots)
     using T = TypeParam::T;
     using I = TypeParam::I;
     for (const Recipe& recipe : methods<T>()) {
-        if (recipe.type == 2 || recipe.type == 4) continue;
+        if (recipe.type == VOK_PDS_REAL_DEFINITE || recipe.type == VOK_PDS_HERMITIAN_DEFINITE) continue;
         SCOPED_TRACE(describe(recipe));
         FactorProblem<T, I> problem(recipe);
         const i64 n = problem.order;
@@ -311,7 +323,7 @@ TEST(FactorFailures, NamesTheNodeThatIsNotDefinite)
 {
     for (const Storage storage : {Storage::single_rows, Storage::blocks_by_rows, Storage::variable_blocks})
         for (const double wrong : {-1.0, nan_value<double>()}) {
-            Recipe recipe = long_chain(2);
+            Recipe recipe = long_chain(VOK_PDS_REAL_DEFINITE);
             recipe.storage = storage;
             Problem problem(recipe);
             const i64 node = 100, row = problem.row_of(node + 1) - 1;
@@ -339,7 +351,7 @@ i32 hear(i32, i32 percent, const char* text)
 
 TEST(FactorFailures, ReportsProgressAndStops)
 {
-    const Problem problem(long_chain(-2));
+    const Problem problem(long_chain(VOK_PDS_REAL_INDEFINITE));
     vok_serv_set_progress(hear);
     for (const i32 threads : {0, 1, 3, 8})  // 0: by levels
         for (const i32 stop : {101, 30, 0}) {
@@ -360,7 +372,7 @@ TEST(FactorFailures, ReportsProgressAndStops)
 
 TEST(FactorFailures, WithoutMemoryAllLeave)
 {
-    const Problem problem(long_chain(11));
+    const Problem problem(long_chain(VOK_PDS_REAL_GENERAL));
     for (const bool tasks : {false, true})
         for (i64 allowed = 0;; ++allowed) {
             RealCall call(problem);
@@ -378,12 +390,12 @@ TEST(FactorFailures, WithoutMemoryAllLeave)
 
 TEST(FactorFailures, RefusesWhatWouldHangOrOverrun)
 {
-    const Problem problem({2}), blocks({2, Storage::blocks_by_rows});
+    const Problem problem({VOK_PDS_REAL_DEFINITE}), blocks({VOK_PDS_REAL_DEFINITE, Storage::blocks_by_rows});
     RealCall reversed(problem), unplanned(problem), inside_supernode(problem), of_blocks(blocks);
     std::reverse(reversed.schedule.begin(), reversed.schedule.end());
     EXPECT_EQ(reversed.by_tasks(), -1);
 
-    Problem orphans({2});
+    Problem orphans({VOK_PDS_REAL_DEFINITE});
     std::fill(orphans.parent.begin(), orphans.parent.end(), 0);
     orphans.parent[0] = orphans.link_source.empty() ? 0 : orphans.supernodes - 1;
     EXPECT_EQ(RealCall(orphans).by_levels(), -1);
@@ -398,7 +410,7 @@ TEST(FactorFailures, RefusesWhatWouldHangOrOverrun)
 
 TEST(FactorLevels, TakesLeavesFirstAndFoldsAnyPlan)
 {
-    Problem tree({.type = 2, .supernodes = {1, 1, 1, 1, 1}, .density = 0});
+    Problem tree({.type = VOK_PDS_REAL_DEFINITE, .supernodes = {1, 1, 1, 1, 1}, .density = 0});
     tree.parent = {2, 5, 4, 5, 0};
     RealCall call(tree);
     testing::internal::CaptureStdout();
@@ -409,7 +421,7 @@ TEST(FactorLevels, TakesLeavesFirstAndFoldsAnyPlan)
     ASSERT_EQ(call.by_levels(2), 0);
     EXPECT_EQ(call.order, (std::vector<i32>{-1, -3, 2, 4, -5, 0}));
 
-    const Problem problem({11});
+    const Problem problem({VOK_PDS_REAL_GENERAL});
     RealCall whole(problem), planned(problem);
     planned.ranges = {1, 3, 4, 2, 4, 9, 10, 12, 13, 14, 15, 17};
     ASSERT_EQ(whole.by_levels(), 0);
@@ -419,7 +431,7 @@ TEST(FactorLevels, TakesLeavesFirstAndFoldsAnyPlan)
 
 TEST(FactorLevels, FactorsPanelsThatHoldTheEntriesAlready)
 {
-    const Problem problem({2});
+    const Problem problem({VOK_PDS_REAL_DEFINITE});
     RealCall call(problem);
     for (i64 s = 0; s < problem.supernodes; ++s)
         for (i64 j = 0; j < call.factor().panel(s).width; ++j)
@@ -434,7 +446,8 @@ TEST(FactorLevels, FactorsPanelsThatHoldTheEntriesAlready)
 
 TEST(FactorTasks, ReportsBothDiagonals)
 {
-    for (const Recipe& recipe : {Recipe{2}, Recipe{2, Storage::variable_blocks}, Recipe{11, Storage::blocks_by_rows}}) {
+    for (const Recipe& recipe : {Recipe{VOK_PDS_REAL_DEFINITE}, Recipe{VOK_PDS_REAL_DEFINITE, Storage::variable_blocks},
+                                 Recipe{VOK_PDS_REAL_GENERAL, Storage::blocks_by_rows}}) {
         const Problem problem(recipe);
         RealCall call(problem);
         call.report_diagonals = 1;

@@ -64,7 +64,7 @@ SparseMatrix distorted(SparseMatrix a)
 {
     for (i64 i = 0; i < a.n(); ++i)
         for (auto& [j, entry] : a.rows[i]) entry *= std::ldexp(1.0, int(i % 5 + j % (passes_triangle(a.type) ? 5 : 3)));
-    if (a.type >= 11) std::rotate(a.rows.begin(), a.rows.begin() + 7, a.rows.end());
+    if (a.type >= VOK_PDS_REAL_GENERAL) std::rotate(a.rows.begin(), a.rows.begin() + 7, a.rows.end());
     return a;
 }
 
@@ -74,9 +74,9 @@ TEST(Fused, EveryNameFactorsAndSolves)
         SCOPED_TRACE(testing::Message() << driver.name << " single " << driver.single << " wide " << driver.wide);
         const SparseMatrix a = distorted(grid_matrix(driver.type(), 12, 11));
         SolverCaller user(driver.single, driver.wide);
-        user.iparm[0] = 1;
-        user.iparm[10] = user.iparm[12] = !is_definite(a.type);
-        user.iparm[20] = driver.kind.ends_with("bk");
+        user.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+        user.iparm[VOK_PDS_SCALING] = user.iparm[VOK_PDS_MATCHING] = !is_definite(a.type);
+        user.iparm[VOK_PDS_PIVOTING] = driver.kind.ends_with("bk");
         user.pass(a);
         user.nrhs = driver.many ? 3 : 1;  // the analysis keeps it for drivers that have no such argument
         ASSERT_EQ(user.call(11), 0);
@@ -99,14 +99,14 @@ void pass_changed(SolverCaller& user, const SparseMatrix& after)
             ++user.perm[0];
             user.perm.insert(user.perm.end(), {i, -1});
         }
-    user.iparm[38] = 1;
+    user.iparm[VOK_PDS_CHANGED_ROWS] = 1;
 }
 
 template <class T> void check_changed_rows(int type, i64 side, i64 leaves, i64 grouping)
 {
     SparseMatrix a = distorted(grid_matrix(type, side, side, 1, grouping ? 2 : 1));
     SolverCaller user, fresh;
-    user.iparm[36] = fresh.iparm[36] = grouping;
+    user.iparm[VOK_PDS_BLOCKS] = fresh.iparm[VOK_PDS_BLOCKS] = grouping;
     user.pass(a);
     fresh.pass(a);
     ASSERT_EQ(user.call(12), 0);
@@ -117,10 +117,10 @@ template <class T> void check_changed_rows(int type, i64 side, i64 leaves, i64 g
         const ThreadCap cap(threads);
         const i64 row = threads * 997 % a.n(), other = std::prev(a.rows[row].end())->first;
         a.set(row, other, a.rows[row][other] * 0.75);
-        if (!is_definite(type) && type < 11) a.set(row, row, a.rows[row][row] * -3.0);
+        if (!is_definite(type) && type < VOK_PDS_REAL_GENERAL) a.set(row, row, a.rows[row][row] * -3.0);
         pass_changed(user, a);
-        user.iparm[11] = threads % 3;
-        user.iparm[5] = threads == 3;
+        user.iparm[VOK_PDS_TRANSPOSITION] = threads % 3;
+        user.iparm[VOK_PDS_SOLUTION_OVER_B] = threads == 3;
         const Numbers b = right_sides(a, threads == 3 ? 2 : 1);
         user.pass(b);
         ASSERT_EQ(user.call(23), 0);
@@ -129,10 +129,11 @@ template <class T> void check_changed_rows(int type, i64 side, i64 leaves, i64 g
 
         fresh.pass(a);
         ASSERT_EQ(fresh.call(22), 0);
-        for (const int counted : {13, 21, 22}) EXPECT_EQ(user.iparm[counted], fresh.iparm[counted]);
+        for (const int counted : {VOK_PDS_REPLACED_PIVOTS, VOK_PDS_POSITIVE_PIVOTS, VOK_PDS_NEGATIVE_PIVOTS})
+            EXPECT_EQ(user.iparm[counted], fresh.iparm[counted]);
         user.pass(b);
         fresh.pass(b);
-        user.iparm[5] = user.iparm[11] = 0;
+        user.iparm[VOK_PDS_SOLUTION_OVER_B] = user.iparm[VOK_PDS_TRANSPOSITION] = 0;
         ASSERT_TRUE(user.call(33) == 0 && fresh.call(33) == 0);
         EXPECT_EQ(user.x, fresh.x) << threads;
         EXPECT_EQ(state.slot().piv, expected.slot().piv);
@@ -144,8 +145,11 @@ TEST(Fused, ChangedRowsGiveTheFullFactorization)
     const struct {
         int type;
         i64 side, leaves, grouping;
-    } cases[] = {{2, 35, 1, 0},  {2, 55, 2, 0}, {2, 75, 4, 0},  {-2, 70, 0, 0}, {11, 70, 0, 0},
-                 {13, 60, 0, 0}, {6, 70, 0, 0}, {-4, 70, 0, 0}, {2, 40, 0, -80}};
+    } cases[] = {{VOK_PDS_REAL_DEFINITE, 35, 1, 0},     {VOK_PDS_REAL_DEFINITE, 55, 2, 0},
+                 {VOK_PDS_REAL_DEFINITE, 75, 4, 0},     {VOK_PDS_REAL_INDEFINITE, 70, 0, 0},
+                 {VOK_PDS_REAL_GENERAL, 70, 0, 0},      {VOK_PDS_COMPLEX_GENERAL, 60, 0, 0},
+                 {VOK_PDS_COMPLEX_SYMMETRIC, 70, 0, 0}, {VOK_PDS_HERMITIAN_INDEFINITE, 70, 0, 0},
+                 {VOK_PDS_REAL_DEFINITE, 40, 0, -80}};
     for (const auto& [type, side, leaves, grouping] : cases) {
         SCOPED_TRACE(testing::Message() << "type " << type << ", side " << side);
         has_complex_values(type) ? check_changed_rows<Number>(type, side, leaves, grouping)
@@ -156,19 +160,19 @@ TEST(Fused, ChangedRowsGiveTheFullFactorization)
 // A larger entry raises the threshold, and so replaces a pivot in a part of the matrix that hasn't changed.
 TEST(Fused, ChangedRowsFollowTheThreshold)
 {
-    SparseMatrix a = matrix_on(-2, 400, {});
+    SparseMatrix a = matrix_on(VOK_PDS_REAL_INDEFINITE, 400, {});
     a.set(0, 0, 1e-6);
     SolverCaller user;
-    user.iparm[0] = 1;
-    user.iparm[9] = 8;
+    user.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+    user.iparm[VOK_PDS_SMALL_PIVOTS] = 8;
     user.pass(a);
     ASSERT_EQ(user.call(12), 0);
     for (const auto& [largest, replaced] : {std::pair{1e3, 1}, {2.0, 0}}) {
         a.set(399, 399, largest);
         pass_changed(user, a);
         ASSERT_EQ(user.call(22), 0);
-        EXPECT_EQ(user.iparm[13], replaced);
-        EXPECT_EQ(user.iparm[21] + user.iparm[22], 400 - replaced);
+        EXPECT_EQ(user.iparm[VOK_PDS_REPLACED_PIVOTS], replaced);
+        EXPECT_EQ(user.iparm[VOK_PDS_POSITIVE_PIVOTS] + user.iparm[VOK_PDS_NEGATIVE_PIVOTS], 400 - replaced);
     }
 }
 
@@ -183,7 +187,7 @@ protected:
     i64 fused(i64 phase) { return call_driver(vok_pds_lp64_pds_sym_pos_fct_slv_real, user, {phase}); }
     i64 with(i64 mode, std::vector<i64> rows, i64 phase, bool entry = false)
     {
-        user.iparm[38] = mode;
+        user.iparm[VOK_PDS_CHANGED_ROWS] = mode;
         user.perm = rows;
         return entry ? user.call(phase) : fused(phase);
     }
@@ -194,20 +198,20 @@ protected:
     }
     bool solves(const SparseMatrix& matrix) { return residual(matrix, user.x, user.b) < 1e-13; }
 
-    SparseMatrix a = grid_matrix(2, 20, 20);
+    SparseMatrix a = grid_matrix(VOK_PDS_REAL_DEFINITE, 20, 20);
     SolverCaller user;
 };
 
 TEST_F(FusedCalls, RefusalsAndEmptyLists)
 {
-    EXPECT_EQ(fused(33), -1) << "no factor";
-    EXPECT_EQ(call_driver(vok_pds_lp64_pds_unsym_fct_slv_real, user, {13}), -1) << "another kind";
-    EXPECT_EQ(fused(331), -1);
+    EXPECT_EQ(fused(33), VOK_PDS_BAD_ARGUMENT) << "no factor";
+    EXPECT_EQ(call_driver(vok_pds_lp64_pds_unsym_fct_slv_real, user, {13}), VOK_PDS_BAD_ARGUMENT) << "another kind";
+    EXPECT_EQ(fused(331), VOK_PDS_BAD_ARGUMENT);
     EXPECT_EQ(with(1, {0}, 22), 99) << "not written";
     for (const bool entry : {false, true}) {
-        EXPECT_EQ(with(1, {0}, 23, entry), -1) << "no factor to keep";
+        EXPECT_EQ(with(1, {0}, 23, entry), VOK_PDS_BAD_ARGUMENT) << "no factor to keep";
         for (const std::vector<i64>& rows : {std::vector<i64>{}, {-1}, {1, 400}, {2, 0, 0, -1}})
-            EXPECT_EQ(with(1, rows, 23, entry), -1);
+            EXPECT_EQ(with(1, rows, 23, entry), VOK_PDS_BAD_ARGUMENT);
     }
     EXPECT_TRUE(with(1, {1, 5}, 23, true) == 0 && solves(a)) << "without a factor, all is factored";
     const SparseMatrix before = a;
@@ -219,8 +223,8 @@ TEST_F(FusedCalls, WhatCannotBeTrustedIsFactoredAgain)
 {
     ASSERT_EQ(fused(12), 0);
     set_diagonal(3, -1);
-    EXPECT_EQ(with(1, {1, 3}, 23, true), -4);
-    EXPECT_EQ(user.iparm[23], 4);
+    EXPECT_EQ(with(1, {1, 3}, 23, true), VOK_PDS_SINGULAR);
+    EXPECT_EQ(user.iparm[VOK_PDS_FAILING_ROW], 4);
     set_diagonal(3, 50);
     EXPECT_TRUE(with(1, {1, 399}, 23) == 0 && solves(a)) << "after a failure";
     for (const auto& [mode, phase] : {std::pair{2, 22}, {0, 7}}) {
@@ -229,14 +233,14 @@ TEST_F(FusedCalls, WhatCannotBeTrustedIsFactoredAgain)
         EXPECT_TRUE(with(1, {1, 399}, 23) == 0 && solves(a)) << "after values that weren't saved";
     }
     user.a[5] = NAN;
-    user.iparm[26] = 1;
-    EXPECT_EQ(with(0, {}, 22), -13);
+    user.iparm[VOK_PDS_CHECK_INPUT] = 1;
+    EXPECT_EQ(with(0, {}, 22), VOK_PDS_STOPPED);
 }
 
 TEST_F(FusedCalls, ChangedRowsOnDiskAndWithoutMemory)
 {
     for (const i64 on_disk : {0, 1}) {
-        user.iparm[59] = on_disk;
+        user.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
         ASSERT_EQ(with(0, {}, 11, true), 0);
         i64 error = -2;
         for (i64 allowed = 0; error == -2; ++allowed) {

@@ -36,7 +36,8 @@ SparseMatrix shuffled(SparseMatrix a)
 TEST(JudgedSolve, AFlowInCirclesKeepsItsDiagonal)
 {
     for (const bool single : {false, true})
-        for (const int type : {1, 11, 3, 13})
+        for (const int type : {VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL, VOK_PDS_COMPLEX_SYMMETRIC_PATTERN,
+                               VOK_PDS_COMPLEX_GENERAL})
             for (const bool in_units : {false, true}) {
                 SparseMatrix a = wind_matrix(type, 64);
                 for (i64 i = 0; in_units && i < a.n(); ++i)
@@ -56,12 +57,13 @@ const struct {
     const char* name;
     SparseMatrix matrix;
     bool solved;
-} hard_systems[] = {{"a flow with shuffled rows", shuffled(wind_matrix(11, 64)), false},
-                    {"a weaker one, whose factor overflows", shuffled(wind_matrix(13, 128, 0.5)), false},
-                    {"waves", shifted_laplacian(-2, 200, 202, 1), false},
-                    {"waves near resonance", shifted_laplacian(-2, 100, 100, 1 + 1e-11), true},
-                    {"a grid without a diagonal", shifted_laplacian(11, 10, 11, 4), false},
-                    {"the same in pairs", shifted_laplacian(-2, 10, 11, 4), true}};
+} hard_systems[] = {
+    {"a flow with shuffled rows", shuffled(wind_matrix(VOK_PDS_REAL_GENERAL, 64)), false},
+    {"a weaker one, whose factor overflows", shuffled(wind_matrix(VOK_PDS_COMPLEX_GENERAL, 128, 0.5)), false},
+    {"waves", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 200, 202, 1), false},
+    {"waves near resonance", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 100, 100, 1 + 1e-11), true},
+    {"a grid without a diagonal", shifted_laplacian(VOK_PDS_REAL_GENERAL, 10, 11, 4), false},
+    {"the same in pairs", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 10, 11, 4), true}};
 
 TEST(JudgedSolve, ASolutionIsGoodOrAnError)
 {
@@ -88,7 +90,7 @@ TEST(JudgedSolve, ASolutionIsGoodOrAnError)
 
 TEST(JudgedSolve, EveryRoadIsJudged)
 {
-    const SparseMatrix a = shuffled(wind_matrix(11, 64));
+    const SparseMatrix a = shuffled(wind_matrix(VOK_PDS_REAL_GENERAL, 64));
     const struct {
         const char* name;
         i64 place, value;
@@ -120,7 +122,7 @@ TEST(JudgedSolve, EveryRoadIsJudged)
 // Solutions that are as good as they can be, though their backward error looks bad in some rows.
 TEST(JudgedSolve, RaisesNoFalseAlarm)
 {
-    SparseMatrix chain{11, decltype(chain.rows)(3000)};
+    SparseMatrix chain{VOK_PDS_REAL_GENERAL, decltype(chain.rows)(3000)};
     for (i64 i = 0; i < chain.n(); ++i) {
         chain.set(i, i, 4);
         if (i > 0) {
@@ -130,16 +132,17 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
     }
     Numbers unit(chain.n()), ones(30 * 31, 1);
     unit[0] = 1;
-    const SparseMatrix closed = shifted_laplacian(-2, 30, 31, 0, true);
+    const SparseMatrix closed = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 30, 31, 0, true);
     const double lowest = 4 - 4 * std::cos(std::numbers::pi / 41);
     std::vector<std::tuple<const char*, SparseMatrix, Numbers>> cases = {
         {"x underflows", chain, unit},
-        {"b is 0", wind_matrix(11, 20), Numbers(400)},
+        {"b is 0", wind_matrix(VOK_PDS_REAL_GENERAL, 20), Numbers(400)},
         {"singular, but consistent", closed, closed.times(right_sides(closed))},
-        {"the lowest frequency", shifted_laplacian(-2, 40, 40, lowest), right_sides(shifted_laplacian(-2, 40, 40, 0))},
+        {"the lowest frequency", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 40, 40, lowest),
+         right_sides(shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 40, 40, 0))},
     };
     for (const bool by_rows : {false, true}) {
-        SparseMatrix a = wind_matrix(11, 20);
+        SparseMatrix a = wind_matrix(VOK_PDS_REAL_GENERAL, 20);
         Numbers b = right_sides(a);
         const auto size = [](i64 i) { return i % 3 == 1 ? 1e100 : i % 3 == 2 ? 1e-100 : 1; };
         for (i64 i = 0; i < a.n(); ++i) {
@@ -155,7 +158,7 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
         EXPECT_EQ(solver.call(13), 0) << name;
     }
 
-    const SparseMatrix a = wind_matrix(11, 20);
+    const SparseMatrix a = wind_matrix(VOK_PDS_REAL_GENERAL, 20);
     Numbers b = right_sides(a, 3);
     b[a.n() + 5] = NAN;
     SolverCaller solver;
@@ -167,7 +170,7 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
 // What the lenient measure forgives mustn't hide a solution that is no good.
 TEST(JudgedSolve, UnitsDontHideABadSolution)
 {
-    SparseMatrix a = shuffled(wind_matrix(11, 64));
+    SparseMatrix a = shuffled(wind_matrix(VOK_PDS_REAL_GENERAL, 64));
     for (auto& row : a.rows)
         for (auto& [j, value] : row) value *= j % 2 ? 1e50 : 1e-50;
     SolverCaller solver;
@@ -186,7 +189,7 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     EXPECT_LT(backward_error(waves, plain.x, plain.b), 1e-7);
 
     // Without a scaling, the pivots beside a boundary by penalty look tiny, and all unknowns there become 0.
-    SparseMatrix penalty = shifted_laplacian(-2, 12, 12, -1);
+    SparseMatrix penalty = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 12, 12, -1);
     for (i64 i = 0; i < 12; ++i) penalty.set(i, i, 1e30);
     SolverCaller blocks;
     blocks.iparm[VOK_PDS_BLOCKS] = 3;
@@ -196,7 +199,7 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
 
     // An equation of its own, with a huge solution, says nothing about the others: wherever its row is, and whatever
     // zeros are stored beside it.
-    SparseMatrix split = shuffled(wind_matrix(11, 64));
+    SparseMatrix split = shuffled(wind_matrix(VOK_PDS_REAL_GENERAL, 64));
     Numbers loads = right_sides(split);
     split.rows.push_back({{split.n(), 1e-40}});
     loads.push_back(1e6);
@@ -216,7 +219,7 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
         }
 
     // Unknowns that are in no equation become huge.
-    SparseMatrix hollow = shifted_laplacian(11, 12, 12, -1);
+    SparseMatrix hollow = shifted_laplacian(VOK_PDS_REAL_GENERAL, 12, 12, -1);
     for (auto& row : hollow.rows) row.erase(row.begin(), row.lower_bound(12));
     SolverCaller single(true);
     single.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
@@ -229,7 +232,7 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
 TEST(JudgedSolve, ASolutionThatOverflowsIsAnError)
 {
     SolverCaller solver(true);
-    solver.pass(SparseMatrix{11, {{{0, 1e-30}}, {{1, 1}}}});
+    solver.pass(SparseMatrix{VOK_PDS_REAL_GENERAL, {{{0, 1e-30}}, {{1, 1}}}});
     solver.pass(Numbers{1e30, 1});
     EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
 }
@@ -237,7 +240,7 @@ TEST(JudgedSolve, ASolutionThatOverflowsIsAnError)
 // A boundary condition by penalty.
 TEST(JudgedSolve, MarkedRowsKeepTheScaling)
 {
-    for (const int type : {11, -2}) {
+    for (const int type : {VOK_PDS_REAL_GENERAL, VOK_PDS_REAL_INDEFINITE}) {
         SparseMatrix a = shifted_laplacian(type, 12, 12, -1);
         for (i64 i = 0; i < 12; ++i) a.set(i, i, 1e30);
         SolverCaller solver, whole;
@@ -256,7 +259,8 @@ TEST(JudgedSolve, MarkedRowsKeepTheScaling)
 // S = A22 - A21 inv(A11) A12 has the units of the rows and columns of A22.
 TEST(JudgedSolve, MarkedRowsMayHaveUnitsOfTheirOwn)
 {
-    for (const int type : {1, 11, 3, 13}) {
+    for (const int type : {VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL, VOK_PDS_COMPLEX_SYMMETRIC_PATTERN,
+                           VOK_PDS_COMPLEX_GENERAL}) {
         SparseMatrix a = grid_matrix(type, 9, 8);
         const auto unit_of_row = [](i64 i) { return std::ldexp(1.0, int(i * 37 % 200 - 100)); };
         const auto unit_of_column = [](i64 j) { return std::ldexp(1.0, int(j * 53 % 200 - 100)); };

@@ -2,6 +2,8 @@
 // the matrices F, D and G that they stand for by definition, with A = F D G.
 #pragma once
 
+#include <vok/solver.h>
+
 #include <array>
 #include <numeric>
 #include <span>
@@ -12,20 +14,28 @@ namespace vok::test {
 
 struct FactorForm {
     i64 type;         // of the matrix; tells whether values are complex
-    bool two_by_two;  // for the types -2, -4 and 6
+    bool two_by_two;  // for indefinite and complex symmetric types
     i64 block;        // 0 for variable blocks
 
-    bool is_complex() const { return type == 3 || type == 4 || type == -4 || type == 6 || type == 13; }
+    bool is_complex() const
+    {
+        return type == VOK_PDS_COMPLEX_SYMMETRIC_PATTERN || type == VOK_PDS_HERMITIAN_DEFINITE ||
+               type == VOK_PDS_HERMITIAN_INDEFINITE || type == VOK_PDS_COMPLEX_SYMMETRIC ||
+               type == VOK_PDS_COMPLEX_GENERAL;
+    }
     bool unsymmetric() const { return type % 2; }
-    bool hermitian() const { return std::abs(type) == 4; }
-    bool cholesky() const { return type == 2 || type == 4; }
+    bool hermitian() const { return std::abs(type) == VOK_PDS_HERMITIAN_DEFINITE; }
+    bool cholesky() const { return type == VOK_PDS_REAL_DEFINITE || type == VOK_PDS_HERMITIAN_DEFINITE; }
     bool has_d() const { return !unsymmetric() && !cholesky(); }
 
     template <class T> static std::vector<FactorForm> all(std::vector<i64> blocks = {1, 3, 0})
     {
         std::vector<FactorForm> forms;
         for (const i64 block : blocks)
-            for (const i64 type : {2, -2, 1, 11, 4, -4, 6, 3, 13})
+            for (const i64 type :
+                 {VOK_PDS_REAL_DEFINITE, VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL,
+                  VOK_PDS_HERMITIAN_DEFINITE, VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_COMPLEX_SYMMETRIC,
+                  VOK_PDS_COMPLEX_SYMMETRIC_PATTERN, VOK_PDS_COMPLEX_GENERAL})
                 for (const bool two_by_two : {false, true})
                     if (const FactorForm form{type, two_by_two, block};
                         form.is_complex() == test::is_complex<T> && (form.has_d() || !two_by_two))
@@ -171,7 +181,7 @@ private:
             const bool pair = form.two_by_two && j + 1 < n && bits_() % 2;
             const i64 last = j + pair, other = form.cholesky() ? j : last + bits_() % (n - last);
             piv.insert(piv.end(), 1 + pair, pair ? -other - 1 : other + 1);
-            piv2.insert(piv2.end(), 1 + pair, 1 + (form.type > 10 ? j + bits_() % (n - j) : j));
+            piv2.insert(piv2.end(), 1 + pair, 1 + (form.type >= VOK_PDS_REAL_GENERAL ? j + bits_() % (n - j) : j));
             for (i64 k = j; k <= last; ++k) {
                 a[k + k * n] = pivot(form.hermitian()) / (pair ? 4.0 : 1.0);
                 d.entries.push_back({first + k, first + k, form.has_d() ? a[k + k * n] : 1});

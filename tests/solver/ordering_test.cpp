@@ -302,7 +302,7 @@ TEST(Ordering, ReportsEveryFailedAllocation)
         const Ordering order = ordered(graph);
         vok_core_test_fail_allocations_after(-1);
         if (order == expected) return;
-        ASSERT_EQ(order.status, -2);
+        ASSERT_EQ(order.status, VOK_PDS_NO_MEMORY);
     }
 }
 
@@ -354,7 +354,7 @@ TEST(Branch, IsCutThroughVerticesOrEdges)
         const auto [first, last] = branch(grid(80, true), operation).range(5);
         EXPECT_LE(last - first + 1, 88);
     }
-    EXPECT_EQ(branch(grid(5), 1).status, -1);
+    EXPECT_EQ(branch(grid(5), 1).status, VOK_PDS_BAD_ARGUMENT);
 }
 
 TEST(Branch, LongerThanAnyMemoryIsRefused)

@@ -15,7 +15,7 @@ SparseMatrix uneven_matrix(int type, i64 nx, i64 ny, i64 nz = 1, bool reorder = 
     const auto size = [](i64 i) { return double(1 << (i % 5)); };
     for (i64 i = 0; i < a.n(); ++i)
         for (const auto& [j, value] : even.rows[i])
-            a.rows[type > 10 && reorder ? (i + 3) % a.n() : i][j] =
+            a.rows[type >= VOK_PDS_REAL_GENERAL && reorder ? (i + 3) % a.n() : i][j] =
                 value * size(i) * size(passes_triangle(type) ? j : j / 2);
     return a;
 }
@@ -195,7 +195,7 @@ TEST_P(SolvePhases, RefinementMakesUpForTheFactorOfAMatrixNearby)
 
 TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
 {
-    const SparseMatrix a = grid_matrix(11, 9, 8);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 9, 8);
     Nearby<double> caller(a);
     const struct {
         i64 most_steps, digits, steps, status;
@@ -229,7 +229,7 @@ TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
 
 TEST(Refinement, GoesOnBesideAColumnThatIsNotFinite)
 {
-    const SparseMatrix a = grid_matrix(11, 9, 8);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 9, 8);
     Nearby<double> caller(a);
     caller.iparm[VOK_PDS_MOST_STEPS] = 20;
     for (const double spoilt : {NAN, INFINITY}) {
@@ -248,7 +248,7 @@ TEST(Refinement, GoesOnBesideAColumnThatIsNotFinite)
 TEST(Refinement, ExtendedResidualsReachTheSolutionOfAnIllConditionedSystem)
 {
     const i64 n = 300;
-    SparseMatrix a{2, std::vector<std::map<i64, Number>>(n)};
+    SparseMatrix a{VOK_PDS_REAL_DEFINITE, std::vector<std::map<i64, Number>>(n)};
     Numbers solution;
     for (i64 i = 0; i < n; ++i) {
         a.set(i, i, 6);
@@ -266,7 +266,7 @@ TEST(Refinement, ExtendedResidualsReachTheSolutionOfAnIllConditionedSystem)
 
 TEST(Refinement, IsTheDefaultAndMendsReplacedPivots)
 {
-    const SparseMatrix a = saddle_point_matrix(-2, 12, 12);
+    const SparseMatrix a = saddle_point_matrix(VOK_PDS_REAL_INDEFINITE, 12, 12);
     SolverCaller caller;
     caller.pass(a);
     caller.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
@@ -282,7 +282,7 @@ TEST(Refinement, IsTheDefaultAndMendsReplacedPivots)
 
 TEST(Refinement, PrintsItsStatistics)
 {
-    const SparseMatrix a = grid_matrix(2, 9, 8);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_DEFINITE, 9, 8);
     Nearby<double> caller(a);
     caller.iparm[VOK_PDS_MOST_STEPS] = 9;
     caller.iparm[VOK_PDS_TOLERANCE] = 4;
@@ -297,7 +297,7 @@ TEST(Refinement, PrintsItsStatistics)
 
 TEST(Refinement, SurvivesEachFailingAllocation)
 {
-    const SparseMatrix a = grid_matrix(-2, 9, 8);
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_INDEFINITE, 9, 8);
     Nearby<double> caller(a);
     caller.iparm[VOK_PDS_MOST_STEPS] = -20;
     caller.iparm[VOK_PDS_SOLUTION_OVER_B] = 1;
@@ -314,7 +314,7 @@ TEST(Refinement, SurvivesEachFailingAllocation)
 TEST(Products, MultiplyAndMeasureWithEachTypeOperationAndBlockOrder)
 {
     const Types<Number, i64> types;
-    for (const int type : {4, 6, 13})
+    for (const int type : {VOK_PDS_HERMITIAN_DEFINITE, VOK_PDS_COMPLEX_SYMMETRIC, VOK_PDS_COMPLEX_GENERAL})
         for (const auto& [block, by_rows] : {std::pair{1, 1}, {3, 0}, {3, 1}})
             for (const int operation : {0, 1, 2}) {
                 SCOPED_TRACE(testing::Message()
@@ -351,7 +351,8 @@ TEST(Products, MultiplyAndMeasureWithEachTypeOperationAndBlockOrder)
 TEST(HandleSteps, PermuteSweepAndRefine)
 {
     const Types<Number, i32> types;
-    for (const int type : {4, -4, 6, 13})
+    for (const int type :
+         {VOK_PDS_HERMITIAN_DEFINITE, VOK_PDS_HERMITIAN_INDEFINITE, VOK_PDS_COMPLEX_SYMMETRIC, VOK_PDS_COMPLEX_GENERAL})
         for (const i64 columns : {1, 3}) {
             const SparseMatrix a = grid_matrix(type, 9, 8);
             SolverCaller caller;
@@ -362,8 +363,8 @@ TEST(HandleSteps, PermuteSweepAndRefine)
             caller.x.resize(a.n() * a.n());
             ASSERT_EQ(caller.call(11), 0);
             auto& record = caller.state<Number, i32>();
-            EXPECT_EQ(pds_slv_omp_driver(types, &record), -1);
-            EXPECT_EQ(pds_refinement(types, &record), -1);
+            EXPECT_EQ(pds_slv_omp_driver(types, &record), VOK_PDS_BAD_ARGUMENT);
+            EXPECT_EQ(pds_refinement(types, &record), VOK_PDS_BAD_ARGUMENT);
             ASSERT_EQ(caller.call(22), 0);
             Numbers b = right_sides(a, columns), x(b.size()), work(b.size());
             record.nrhs = columns;
@@ -407,7 +408,8 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
 {
     const Types<Number, i64> types;
     for (const auto& [scaling, matching] : {std::pair{1, 1}, {1, 0}, {0, 1}}) {
-        const SparseMatrix first = matching ? uneven_matrix(13, 9, 8) : grid_matrix(13, 9, 8);
+        const SparseMatrix first =
+            matching ? uneven_matrix(VOK_PDS_COMPLEX_GENERAL, 9, 8) : grid_matrix(VOK_PDS_COMPLEX_GENERAL, 9, 8);
         SparseMatrix second = first;
         second.rows[7].begin()->second *= 1.5;
         SolverCaller caller(false, true);
@@ -430,7 +432,7 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
                 i64 error = 9;
                 routine(&mnum, nullptr, caller.iparm.data(), nullptr, nullptr, nullptr, nullptr, nullptr, x.data(),
                         b.data(), caller.pt, &silent, &error);
-                EXPECT_EQ(error, mnum == 3 ? -1 : 0);
+                EXPECT_EQ(error, mnum == 3 ? VOK_PDS_BAD_ARGUMENT : 0);
                 EXPECT_TRUE(mnum == 3 || residual(mnum == 1 ? first : second, x, b, int(operation)) < 1e-14);
             }
 
@@ -440,7 +442,7 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
         caller.iparm[VOK_PDS_MOST_STEPS] = 5;
         iter_ref(types, 3, nullptr, caller.iparm.data(), caller.ia.data(), caller.ja.data(), caller.a.data(), nullptr,
                  nullptr, x.data(), b.data(), caller.pt, 0, &error);
-        EXPECT_EQ(error, -1);
+        EXPECT_EQ(error, VOK_PDS_BAD_ARGUMENT);
         EXPECT_EQ(x, Numbers(b.size(), 1));
     }
 }
@@ -448,7 +450,7 @@ TEST(HandleSteps, SolveWithTheFactorOfAMatrixNumberWithAndWithoutMatchingAndScal
 TEST(HandleSteps, SolveForOneColumnAtFirstAndRefuseWhatIsNoWholeFactor)
 {
     const Types<Number, i64> types;
-    const SparseMatrix a = grid_matrix(13, 9, 8);
+    const SparseMatrix a = grid_matrix(VOK_PDS_COMPLEX_GENERAL, 9, 8);
     const Numbers b = right_sides(a);
     const struct {
         const char* what;

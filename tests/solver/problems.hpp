@@ -15,15 +15,22 @@ namespace vok::test {
 using Number = std::complex<double>;
 using Numbers = std::vector<Number>;
 
-constexpr int matrix_types[] = {2, -2, 1, 11, 4, -4, 6, 3, 13};
+constexpr int matrix_types[] = {
+    VOK_PDS_REAL_DEFINITE,     VOK_PDS_REAL_INDEFINITE,           VOK_PDS_REAL_SYMMETRIC_PATTERN,
+    VOK_PDS_REAL_GENERAL,      VOK_PDS_HERMITIAN_DEFINITE,        VOK_PDS_HERMITIAN_INDEFINITE,
+    VOK_PDS_COMPLEX_SYMMETRIC, VOK_PDS_COMPLEX_SYMMETRIC_PATTERN, VOK_PDS_COMPLEX_GENERAL};
 
-constexpr bool has_complex_values(int type) { return type == 3 || type == 4 || type == -4 || type == 6 || type == 13; }
+constexpr bool has_complex_values(int type)
+{
+    return type == VOK_PDS_COMPLEX_SYMMETRIC_PATTERN || type == VOK_PDS_HERMITIAN_DEFINITE ||
+           type == VOK_PDS_HERMITIAN_INDEFINITE || type == VOK_PDS_COMPLEX_SYMMETRIC || type == VOK_PDS_COMPLEX_GENERAL;
+}
 constexpr bool passes_triangle(int type) { return type % 2 == 0; }
-constexpr bool is_definite(int type) { return type == 2 || type == 4; }
+constexpr bool is_definite(int type) { return type == VOK_PDS_REAL_DEFINITE || type == VOK_PDS_HERMITIAN_DEFINITE; }
 
 // Holds both triangles, whatever its type.
 struct SparseMatrix {
-    int type = 11;
+    int type = VOK_PDS_REAL_GENERAL;
     std::vector<std::map<i64, Number>> rows;
 
     i64 n() const { return i64(rows.size()); }
@@ -31,13 +38,13 @@ struct SparseMatrix {
     // Sets the mirror image too where the type has one.
     void set(i64 i, i64 j, Number value)
     {
-        const bool hermitian = std::abs(type) == 4;
+        const bool hermitian = std::abs(type) == VOK_PDS_HERMITIAN_DEFINITE;
         if (!has_complex_values(type) || (hermitian && i == j)) value = value.real();
         rows[i][j] = value;
         if (passes_triangle(type)) rows[j][i] = hermitian ? std::conj(value) : value;
     }
 
-    // `operation` counts as iparm[11]. With `sizes`, gives |A| |x|.
+    // `operation` counts as iparm[VOK_PDS_TRANSPOSITION]. With `sizes`, gives |A| |x|.
     Numbers times(const Numbers& x, int operation = 0, bool sizes = false) const
     {
         Numbers y(x.size());
@@ -83,7 +90,7 @@ inline Edges random_edges(i64 n, i64 count, unsigned seed = 1)
 }
 
 // A well-conditioned matrix on a graph; each vertex has `block` rows. The diagonal dominates, with both signs where
-// the type allows. Types 11 and 13 lack some of the mirror images.
+// the type allows. General matrices lack some of the mirror images.
 inline SparseMatrix matrix_on(int type, i64 vertices, const Edges& edges, i64 block = 1, unsigned seed = 1)
 {
     SparseMatrix a{type, std::vector<std::map<i64, Number>>(vertices * block)};
@@ -96,7 +103,7 @@ inline SparseMatrix matrix_on(int type, i64 vertices, const Edges& edges, i64 bl
     for (i64 v = 0; v < vertices; ++v) join(v, v);
     for (const auto& [v, w] : edges) {
         join(v, w);
-        if (type < 11 || bits() % 3) join(w, v);
+        if (type < VOK_PDS_REAL_GENERAL || bits() % 3) join(w, v);
     }
     for (i64 i = 0; i < a.n(); ++i) {
         double sum = 1;
@@ -132,7 +139,7 @@ inline SparseMatrix shifted_laplacian(int type, i64 nx, i64 ny, double shift, bo
 // Without a scaling, the first solution is poor in all rows but the last, whose unknowns are much larger.
 inline SparseMatrix waves_in_two_units()
 {
-    SparseMatrix a = shifted_laplacian(-2, 100, 100, 1 + 1e-11);
+    SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 100, 100, 1 + 1e-11);
     for (auto& row : a.rows)
         for (auto& [j, value] : row) value *= 1e7;
     for (i64 i = 0; i < 5; ++i) a.rows.push_back({{a.n(), 1e-7}});
@@ -198,17 +205,20 @@ struct SolverCaller {
     std::vector<i64> ia, ja, perm, iparm = std::vector<i64>(64);
     Numbers a, b, x;
 
-    explicit SolverCaller(bool single = false, bool wide = false) : wide(wide) { iparm[27] = single; }
+    explicit SolverCaller(bool single = false, bool wide = false) : wide(wide)
+    {
+        iparm[VOK_PDS_SINGLE_PRECISION] = single;
+    }
     SolverCaller(const SolverCaller&) = delete;
     ~SolverCaller() { call(VOK_PDS_RELEASE); }
 
-    bool single() const { return iparm[27] == 1; }
+    bool single() const { return iparm[VOK_PDS_SINGLE_PRECISION] == 1; }
     double tolerance() const { return single() ? 2e-5 : 1e-13; }  // for residual()
 
-    // Lays the matrix out as iparm[34] and iparm[36] say.
+    // Lays the matrix out as iparm[VOK_PDS_ZERO_BASED] and iparm[VOK_PDS_BLOCKS] say.
     void pass(const SparseMatrix& matrix)
     {
-        const i64 base = iparm[34] == 1 ? 0 : 1, k = std::max<i64>(iparm[36], 1);
+        const i64 base = iparm[VOK_PDS_ZERO_BASED] == 1 ? 0 : 1, k = std::max<i64>(iparm[VOK_PDS_BLOCKS], 1);
         mtype = matrix.type;
         n = matrix.n() / k;
         ia.assign(1, base);
@@ -232,7 +242,7 @@ struct SolverCaller {
     void pass(const Numbers& right_sides)
     {
         b = right_sides;
-        nrhs = n > 0 ? i64(b.size()) / (n * std::max<i64>(iparm[36], 1)) : 0;
+        nrhs = n > 0 ? i64(b.size()) / (n * std::max<i64>(iparm[VOK_PDS_BLOCKS], 1)) : 0;
         x.assign(b.size(), nan_value<Number>());
     }
 

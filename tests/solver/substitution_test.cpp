@@ -16,7 +16,8 @@ template <class T, class I> i64 solve(const StoredFactor<T, I>& factor, const Ca
 {
     const MadeUpFactor& made = factor.made;
     const FactorForm& form = made.form;
-    const i64 nrhs = std::ssize(x) / made.order, kind = form.cholesky() ? 0 : form.type == 1 || form.type == 3 ? 1 : 2;
+    const bool symmetric_pattern = form.unsymmetric() && form.type < VOK_PDS_REAL_GENERAL;
+    const i64 nrhs = std::ssize(x) / made.order, kind = form.cholesky() ? 0 : symmetric_pattern ? 1 : 2;
     const i64 last = call.last < 0 ? made.supernodes : call.last;
     const I options[] = {0, I(call.widened)};
     std::vector<I> table = converted<I>(made.tree_table(call.leaves ? call.leaves : 1));
@@ -102,8 +103,9 @@ TYPED_TEST(Substitution, SolvesWithLargePanels)
 {
     using T = TypeParam::Value;
     const bool real = !is_complex<T>;
-    for (const FactorForm form :
-         {FactorForm{real ? -2 : -4, true, 1}, {real ? 11 : 13, false, 0}, {real ? 2 : 4, false, 2}}) {
+    for (const FactorForm form : {FactorForm{real ? VOK_PDS_REAL_INDEFINITE : VOK_PDS_HERMITIAN_INDEFINITE, true, 1},
+                                  {real ? VOK_PDS_REAL_GENERAL : VOK_PDS_COMPLEX_GENERAL, false, 0},
+                                  {real ? VOK_PDS_REAL_DEFINITE : VOK_PDS_HERMITIAN_DEFINITE, false, 2}}) {
         const i64 wide = form.block == 1 ? 120 : 60;
         const MadeUpFactor made(form, {{{3, 9}, {wide, wide / 2}, {wide, wide, wide / 2, wide}}});
         const StoredFactor<T, typename TypeParam::Index> factor{made};
@@ -119,7 +121,7 @@ TYPED_TEST(Substitution, SolvesWithLargePanels)
 
 TEST(Substitution, SharedNodesGiveTheSameBitsInEveryRun)
 {
-    const MadeUpFactor made({11, false, 1}, {{{3, 9}, {100, 100, 100}, {130, 90, 128, 2, 128, 70}}});
+    const MadeUpFactor made({VOK_PDS_REAL_GENERAL, false, 1}, {{{3, 9}, {100, 100, 100}, {130, 90, 128, 2, 128, 70}}});
     const StoredFactor<double, i32> factor{made};
     const ThreadCap cap(8);
     std::vector<double> first;
@@ -157,7 +159,7 @@ TEST(Substitution, KeepsToARangeUnlessASweepIsWidened)
 
 TEST(Substitution, ASingleStepSwapsTheRowsOfAllSupernodesUpToTheLast)
 {
-    const MadeUpFactor made({-2, false, 1});
+    const MadeUpFactor made({VOK_PDS_REAL_INDEFINITE, false, 1});
     const StoredFactor<double, i64> factor{made};
     const i64 last = made.supernodes - 1;
     std::vector<double> x = random_values<double>(made.order), expected = x;
@@ -171,7 +173,7 @@ TEST(Substitution, ASingleStepSwapsTheRowsOfAllSupernodesUpToTheLast)
 
 TEST(Substitution, WithoutMemoryTheRightHandSidesStay)
 {
-    const MadeUpFactor made({-2, true, 1});
+    const MadeUpFactor made({VOK_PDS_REAL_INDEFINITE, true, 1});
     const StoredFactor<double, i32> factor{made};
     for (const auto& [leaves, nrhs] : {std::pair{0, 2}, {4, 1}, {1, 9}}) {
         const std::vector<double> b = random_values<double>(made.order * nrhs);

@@ -115,7 +115,7 @@ template <class I> struct Handle : Record {
     Array<I> new_to_old, old_to_new, etree_parent, col_counts;
 
     Symbolic<I> symbolic;
-    DiskPlan<I> disk;  // with iparm[59]
+    DiskPlan<I> disk;  // with VOK_PDS_OUT_OF_CORE
 
     bool on_disk() const { return iparm[VOK_PDS_OUT_OF_CORE] != 0; }
     // Of the four kinds of a Schur complement, the even ones are factored, and those from 3 on stay here as rows.
@@ -133,7 +133,7 @@ template <class T, class I> struct FactorSlot {
     bool valid = false;
     Array<T> values;  // of the matrix that was factored, not scaled, in the places of Solver::column
     Array<T> l_val, u_val;
-    Store store;        // with iparm[59]: L and U,
+    Store store;        // with VOK_PDS_OUT_OF_CORE: L and U,
     Array<T> diagonal;  // and D apart from them
     Array<I> piv, piv2;
     PivotCounts counts;
@@ -143,7 +143,7 @@ template <class T, class I> struct FactorSlot {
     i64 failing_row = -1;         // of the factor, in scalars, where the matrix turned out not to be definite
     bool loaded = false;          // the panels hold the entries of A, and wait to be factored
 
-    // With iparm[42]: the inverses of the diagonal blocks as they were factored, one behind the other.
+    // With VOK_PDS_INVERT_BLOCKS: the inverses of the diagonal blocks as they were factored, one behind the other.
     Array<i64> inverse_start;
     Array<T> inverses;
 };

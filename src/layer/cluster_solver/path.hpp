@@ -8,7 +8,7 @@
 
 namespace vok::cluster {
 
-// The values of iparm[39].
+// The values of iparm[VOK_PDS_LAYOUT].
 namespace layout {
 constexpr i64 on_root = 0, solution_on_root = 1, own_rows = 2, solution_everywhere = 3;
 }

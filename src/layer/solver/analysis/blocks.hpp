@@ -35,7 +35,7 @@ void pattern_of_groups(const Pattern<I>& a, i64 groups, const Rows& rows_of, con
     for (i64 g = 0; g < groups; ++g) sort_index(column.data() + start[g], start[g + 1] - start[g]);
 }
 
-// Replaces the handle's graph of rows by one of blocks; -iparm[36] is the percentage to which rows must be alike.
+// Replaces the handle's graph of rows by one of blocks, whose rows are alike to -iparm[VOK_PDS_BLOCKS] per cent.
 // Returns a status; after a failure the handle is as it was.
 template <class I> i32 group_rows(Handle<I>& handle);
 
