@@ -2,23 +2,33 @@
  *
  * The matrices are stored in groups of as many as fit a vector register: each entry of a group holds the
  * values of all its matrices side by side (for complex types the real parts, then the imaginary parts), and
- * the entries lie like those of one matrix. vok_blas_get_format_compact() tells the best format code for this
- * processor: 181, 182 or 183 for registers of 128, 256 or 512 bits. `nm` is the number of matrices; the
- * arrays have room for whole groups.
- *
- * Option codes: layout 101 by rows, 102 by columns; transposition 111 none, 112 transposed, 113 conjugate
- * transposed; 121 upper, 122 lower; 131 stored, 132 unit diagonal; 141 left, 142 right. */
+ * the entries lie like those of one matrix. vok_blas_get_format_compact() tells the best format for this
+ * processor. `nm` is the number of matrices; the arrays have room for whole groups. */
 #ifndef VOK_BLAS_COMPACT_H
 #define VOK_BLAS_COMPACT_H
 
 #include <vok/rows/macros_begin.h>
 #include <vok/rows/signature.h>
 
+/* Formats: the size of the registers. */
+enum { VOK_COMPACT_128_BITS = 181, VOK_COMPACT_256_BITS = 182, VOK_COMPACT_512_BITS = 183 };
+
+/* Layouts: the matrices are stored by rows or by columns. */
+enum { VOK_COMPACT_ROW_MAJOR = 101, VOK_COMPACT_COLUMN_MAJOR = 102 };
+
+/* Operations: transa and transb. */
+enum { VOK_COMPACT_NON_TRANSPOSE = 111, VOK_COMPACT_TRANSPOSE = 112, VOK_COMPACT_CONJUGATE_TRANSPOSE = 113 };
+
+/* Triangles, their diagonals, and the side on which they stand: uplo, diag and side. */
+enum { VOK_COMPACT_UPPER = 121, VOK_COMPACT_LOWER = 122 };
+enum { VOK_COMPACT_NON_UNIT = 131, VOK_COMPACT_UNIT = 132 };
+enum { VOK_COMPACT_LEFT = 141, VOK_COMPACT_RIGHT = 142 };
+
 #ifdef __cplusplus
 extern "C" {
 #endif
 
-/* The best format code for this processor. */
+/* The best format for this processor. */
 int32_t vok_blas_get_format_compact(void);
 
 #define COMPACT(name, ...) void P(name)(VOK_LIST(VALUES, __VA_ARGS__));

@@ -20,12 +20,9 @@ extern "C" {
     result VOK_##letters(VOK_NAME, name)(VOK_LIST(REFERENCES, __VA_ARGS__));
 #include <vok/rows/lapack_rows.h>
 
-/* Factorizations of many small matrices in the compact format. These take their scalars by value.
- *
- * layout   101 for matrices stored by rows, 102 by columns
- * uplo     121 for the upper triangle, 122 for the lower one
- * format   181, 182 or 183: groups of 128, 256 or 512 bits
- * info     0, or the first position at which any of the matrices had a zero pivot or a bad minor */
+/* Factorizations of many small matrices in the compact format. These take their scalars by value. <vok/blas_compact.h>
+ * has the codes for layout, uplo and format, and the routines that pack the matrices. info is 0, or the first position
+ * at which any of the matrices had a zero pivot or a bad minor. */
 #define VOK_FILE <vok/rows/lapack_compact.inc>
 #define VOK_NAME(p, name) vok_lapack_##p##name
 #define ROUTINE(name, ...) void P(name)(VOK_LIST(VALUES, __VA_ARGS__));

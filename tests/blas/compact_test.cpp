@@ -14,6 +14,8 @@ template <class T> struct Compact;
 #define VOK_FILE "blas/compact_functions.inc"
 #include <vok/rows/each_sdcz.h>
 
+constexpr i32 formats[] = {VOK_COMPACT_128_BITS, VOK_COMPACT_256_BITS, VOK_COMPACT_512_BITS, 99};  // and an unknown one
+
 template <class T> auto scalar(const T& x)
 {
     if constexpr (is_complex<T>)
@@ -33,11 +35,13 @@ TYPED_TEST(CompactFormat, ProductsAndSolvesAgreeWithPlainOnes)
     using F = Compact<T>;
     constexpr i64 m = 4, n = 3, matrices = 11, room = (matrices + 16) * (is_complex<T> ? 2 : 1);
     const T alpha = value<T>(2, -1), beta = value<T>(0.5, 1);
-    for (const i32 format : {181, 182, 183, 99})
+    for (const i32 format : formats)
         for (const char trans : {'N', 'T', 'C'})
             for (const char side : {'L', 'R'})
                 for (const char uplo : {'L', 'U'}) {
-                    const i32 trans_code = trans == 'N' ? 111 : trans == 'T' ? 112 : 113;
+                    const i32 trans_code = trans == 'N'   ? VOK_COMPACT_NON_TRANSPOSE
+                                           : trans == 'T' ? VOK_COMPACT_TRANSPOSE
+                                                          : VOK_COMPACT_CONJUGATE_TRANSPOSE;
                     const i64 order = side == 'L' ? m : n;
                     std::vector<std::vector<T>> a, b, expected;
                     std::vector<T*> a_at, b_at;
@@ -60,18 +64,20 @@ TYPED_TEST(CompactFormat, ProductsAndSolvesAgreeWithPlainOnes)
                     }
 
                     std::vector<R> pa(size_t(order * order * room)), pb(size_t(m * n * room)), px(pb.size());
-                    F::pack(102, order, order, a_at.data(), order, pa.data(), order, format, matrices);
-                    F::pack(102, m, n, b_at.data(), m, pb.data(), m, format, matrices);
+                    F::pack(VOK_COMPACT_COLUMN_MAJOR, order, order, a_at.data(), order, pa.data(), order, format,
+                            matrices);
+                    F::pack(VOK_COMPACT_COLUMN_MAJOR, m, n, b_at.data(), m, pb.data(), m, format, matrices);
                     px = pb;
-                    F::trsm(102, side == 'L' ? 141 : 142, uplo == 'U' ? 121 : 122, trans_code, 131, m, n, scalar(alpha),
-                            pa.data(), order, px.data(), m, format, matrices);
+                    F::trsm(VOK_COMPACT_COLUMN_MAJOR, side == 'L' ? VOK_COMPACT_LEFT : VOK_COMPACT_RIGHT,
+                            uplo == 'U' ? VOK_COMPACT_UPPER : VOK_COMPACT_LOWER, trans_code, VOK_COMPACT_NON_UNIT, m, n,
+                            scalar(alpha), pa.data(), order, px.data(), m, format, matrices);
                     if (side == 'L')
-                        F::gemm(102, trans_code, 111, m, n, m, scalar(alpha), pa.data(), m, pb.data(), m, scalar(beta),
-                                px.data(), m, format, matrices);
+                        F::gemm(VOK_COMPACT_COLUMN_MAJOR, trans_code, VOK_COMPACT_NON_TRANSPOSE, m, n, m, scalar(alpha),
+                                pa.data(), m, pb.data(), m, scalar(beta), px.data(), m, format, matrices);
                     else
-                        F::gemm(102, 111, trans_code, m, n, n, scalar(alpha), pb.data(), m, pa.data(), n, scalar(beta),
-                                px.data(), m, format, matrices);
-                    F::unpack(102, m, n, b_at.data(), m, px.data(), m, format, matrices);
+                        F::gemm(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_NON_TRANSPOSE, trans_code, m, n, n, scalar(alpha),
+                                pb.data(), m, pa.data(), n, scalar(beta), px.data(), m, format, matrices);
+                    F::unpack(VOK_COMPACT_COLUMN_MAJOR, m, n, b_at.data(), m, px.data(), m, format, matrices);
                     for (unsigned i = 0; i < matrices; ++i) expect_near(b[i], expected[i], tolerance<T>(30));
                 }
 }
@@ -84,17 +90,19 @@ TYPED_TEST(CompactFormat, OperandsTimesZeroAreNotRead)
     const std::vector<R> nan(64 / sizeof(R) * (is_complex<T> ? 2 : 1) * 4, std::numeric_limits<R>::quiet_NaN()),
         zeros(nan.size());
     auto c = nan;
-    Compact<T>::gemm(102, 111, 111, 2, 2, 2, scalar(alpha), nan.data(), 2, nan.data(), 2, scalar(alpha), c.data(), 2,
-                     183, 1);
+    Compact<T>::gemm(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_NON_TRANSPOSE, VOK_COMPACT_NON_TRANSPOSE, 2, 2, 2,
+                     scalar(alpha), nan.data(), 2, nan.data(), 2, scalar(alpha), c.data(), 2, VOK_COMPACT_512_BITS, 1);
     EXPECT_EQ(c, zeros);
     c = nan;
-    Compact<T>::trsm(102, 141, 121, 111, 131, 2, 2, scalar(alpha), nan.data(), 2, c.data(), 2, 183, 1);
+    Compact<T>::trsm(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_LEFT, VOK_COMPACT_UPPER, VOK_COMPACT_NON_TRANSPOSE,
+                     VOK_COMPACT_NON_UNIT, 2, 2, scalar(alpha), nan.data(), 2, c.data(), 2, VOK_COMPACT_512_BITS, 1);
     EXPECT_EQ(c, zeros);
 }
 
 TEST(CompactFormat, CodeFollowsTheProcessor)
 {
-    for (const auto& [cpu, format] : {std::pair<i32, i32>{5, 182}, {17, 183}, {6, 181}}) {
+    for (const auto& [cpu, format] :
+         {std::pair<i32, i32>{5, VOK_COMPACT_256_BITS}, {17, VOK_COMPACT_512_BITS}, {6, VOK_COMPACT_128_BITS}}) {
         vok_core_test_set_cpu(cpu);
         EXPECT_EQ(vok_blas_get_format_compact(), format);
     }

@@ -1,4 +1,5 @@
 // Factorizations in the compact format against the dense ones, matrix by matrix.
+#include <vok/blas_compact.h>
 #include <vok/core_blas.h>
 #include <vok/core_lapack.h>
 #include <vok/lapack.h>
@@ -15,7 +16,7 @@ namespace {
     [[maybe_unused]] void name(T, VOK_LIST(VALUES, __VA_ARGS__)) { P(name)(VOK_LIST(NAMES, __VA_ARGS__)); }
 #include <vok/rows/each_sdcz.h>
 
-constexpr i32 by_rows = 101, by_columns = 102, upper = 121, lower = 122;
+constexpr i32 formats[] = {VOK_COMPACT_128_BITS, VOK_COMPACT_256_BITS, VOK_COMPACT_512_BITS, 0};  // and an unknown one
 constexpr i64 matrices = 11;  // no format's groups are full with them
 
 // One array of matrices with a leading dimension above the least.
@@ -29,12 +30,12 @@ template <class T> struct Compact {
           format(format),
           m(m),
           n(n),
-          group(std::max<i64>(1, (format == 181   ? 16
-                                  : format == 182 ? 32
-                                  : format == 183 ? 64
-                                                  : 0) /
+          group(std::max<i64>(1, (format == VOK_COMPACT_128_BITS   ? 16
+                                  : format == VOK_COMPACT_256_BITS ? 32
+                                  : format == VOK_COMPACT_512_BITS ? 64
+                                                                   : 0) /
                                      i64(sizeof(Real<T>)))),
-          lda((layout == by_rows ? n : m) + 1),
+          lda((layout == VOK_COMPACT_ROW_MAJOR ? n : m) + 1),
           data(size_t((matrices + group) * lda * std::max(m, n) * parts), Real<T>(1))
     {
     }
@@ -42,7 +43,8 @@ template <class T> struct Compact {
 
     Real<T>* at(i64 matrix, i64 i, i64 j)
     {
-        const i64 element = layout == by_rows ? i * lda + j : i + j * lda, size = lda * (layout == by_rows ? m : n);
+        const i64 element = layout == VOK_COMPACT_ROW_MAJOR ? i * lda + j : i + j * lda,
+                  size = lda * (layout == VOK_COMPACT_ROW_MAJOR ? m : n);
         return &data[size_t((matrix / group * size + element) * group * parts + matrix % group)];
     }
     T get(i64 matrix, i64 i, i64 j)
@@ -95,15 +97,16 @@ TYPED_TEST(CompactFactors, FactorsLikeDenseMatrices)
     using T = TypeParam;
     constexpr i64 n = 7;
     const auto a = definite_matrices<T>(n);
-    for (const i32 layout : {by_rows, by_columns})
-        for (const i32 format : {181, 182, 183, 0}) {
+    for (const i32 layout : {VOK_COMPACT_ROW_MAJOR, VOK_COMPACT_COLUMN_MAJOR})
+        for (const i32 format : formats) {
             SCOPED_TRACE(testing::Message() << "layout " << layout << ", format " << format);
             i64 info = -1;
-            for (const i32 uplo : {upper, lower}) {
+            for (const i32 uplo : {VOK_COMPACT_UPPER, VOK_COMPACT_LOWER}) {
                 Compact<T> compact(layout, format, n, n);
                 compact.set(a);
                 auto expected = a;
-                for (auto& matrix : expected) core::potrf(uplo == upper ? 'U' : 'L', n, matrix.data(), n, &info);
+                for (auto& matrix : expected)
+                    core::potrf(uplo == VOK_COMPACT_UPPER ? 'U' : 'L', n, matrix.data(), n, &info);
                 potrf_compact(T(), layout, uplo, n, compact.data.data(), compact.lda, &info, format, matrices);
                 EXPECT_EQ(info, 0);
                 compact.expect(expected);
@@ -134,12 +137,12 @@ TYPED_TEST(CompactFactors, FactorsWithReflectors)
 {
     using T = TypeParam;
     for (const auto& [m, n] : {std::pair<i64, i64>{8, 5}, {4, 6}})
-        for (const i32 format : {181, 182, 183}) {
+        for (const i32 format : {VOK_COMPACT_128_BITS, VOK_COMPACT_256_BITS, VOK_COMPACT_512_BITS}) {
             std::vector<std::vector<T>> a, taus;
             for (i64 k = 0; k < matrices; ++k) a.push_back(random_values<T>(m * n, unsigned(k + 1)));
             std::fill_n(a[2].data(), m, T(0));  // a column without a reflector
             const i64 order = std::min(m, n);
-            Compact<T> compact(by_columns, format, m, n), tau(by_columns, format, order, 1);
+            Compact<T> compact(VOK_COMPACT_COLUMN_MAJOR, format, m, n), tau(VOK_COMPACT_COLUMN_MAJOR, format, order, 1);
             compact.set(a);
             tau.lda = order;
             for (auto& matrix : a) {
@@ -150,11 +153,11 @@ TYPED_TEST(CompactFactors, FactorsWithReflectors)
             }
             Real<T> work = 0;
             i64 info = -1;
-            geqrf_compact(T(), by_columns, m, n, compact.data.data(), compact.lda, tau.data.data(), &work, -1, &info,
-                          format, matrices);
+            geqrf_compact(T(), VOK_COMPACT_COLUMN_MAJOR, m, n, compact.data.data(), compact.lda, tau.data.data(), &work,
+                          -1, &info, format, matrices);
             EXPECT_EQ(work, 1);
-            geqrf_compact(T(), by_columns, m, n, compact.data.data(), compact.lda, tau.data.data(), &work, 1, &info,
-                          format, matrices);
+            geqrf_compact(T(), VOK_COMPACT_COLUMN_MAJOR, m, n, compact.data.data(), compact.lda, tau.data.data(), &work,
+                          1, &info, format, matrices);
             EXPECT_EQ(info, 0);
             compact.expect(a);
             tau.expect(taus);
@@ -169,19 +172,19 @@ TYPED_TEST(CompactFactors, DividesByTheSmallestNumbers)
     const R tiny = std::numeric_limits<R>::min() / 64;
     const std::vector<T> lu{T(tiny), T(3 * tiny), T(2), T(7)};
     const std::vector<T> qr{value<T>(tiny, tiny), T(2 * tiny), T(3), T(4)};
-    for (const i32 format : {181, 182, 183, 0}) {
+    for (const i32 format : formats) {
         SCOPED_TRACE(format);
-        Compact<T> compact(by_columns, format, 2, 2), tau(by_columns, format, 2, 1);
+        Compact<T> compact(VOK_COMPACT_COLUMN_MAJOR, format, 2, 2), tau(VOK_COMPACT_COLUMN_MAJOR, format, 2, 1);
         i64 info = -1;
         compact.set(std::vector(matrices, lu));
-        getrfnp_compact(T(), by_columns, 2, 2, compact.data.data(), compact.lda, &info, format, matrices);
+        getrfnp_compact(T(), VOK_COMPACT_COLUMN_MAJOR, 2, 2, compact.data.data(), compact.lda, &info, format, matrices);
         EXPECT_EQ(info, 0);
         compact.expect(std::vector(matrices, std::vector<T>{T(tiny), T(3), T(2), T(1)}));
 
         R work;
         compact.set(std::vector(matrices, qr));
-        geqrf_compact(T(), by_columns, 2, 2, compact.data.data(), compact.lda, tau.data.data(), &work, 1, &info, format,
-                      matrices);
+        geqrf_compact(T(), VOK_COMPACT_COLUMN_MAJOR, 2, 2, compact.data.data(), compact.lda, tau.data.data(), &work, 1,
+                      &info, format, matrices);
         for (i64 k = 0; k < matrices; ++k)  // the second column keeps its length
             EXPECT_NEAR(std::hypot(std::abs(compact.get(k, 0, 1)), std::abs(compact.get(k, 1, 1))), 5,
                         tolerance<T>(50));
@@ -194,12 +197,13 @@ TYPED_TEST(CompactFactors, ReflectsRowsOfVeryDifferentSize)
     using T = TypeParam;
     using R = Real<T>;
     const R large = std::pow(std::numeric_limits<R>::max(), R(0.7));
-    Compact<T> compact(by_columns, 182, 2, 2), tau(by_columns, 182, 2, 1);
+    Compact<T> compact(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_256_BITS, 2, 2),
+        tau(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_256_BITS, 2, 1);
     compact.set(std::vector(matrices, std::vector<T>{T(large), T(1), T(large), T(3)}));
     R work;
     i64 info = -1;
-    geqrf_compact(T(), by_columns, 2, 2, compact.data.data(), compact.lda, tau.data.data(), &work, 1, &info, 182,
-                  matrices);
+    geqrf_compact(T(), VOK_COMPACT_COLUMN_MAJOR, 2, 2, compact.data.data(), compact.lda, tau.data.data(), &work, 1,
+                  &info, VOK_COMPACT_256_BITS, matrices);
     for (i64 k = 0; k < matrices; ++k) EXPECT_NEAR(std::abs(compact.get(k, 1, 1)), 2, tolerance<T>(10));
 }
 
@@ -208,10 +212,11 @@ TYPED_TEST(CompactFactors, ReadNothingBehindTheMatrices)
 {
     using T = TypeParam;
     using R = Real<T>;
-    for (const i32 format : {181, 182, 183})
-        for (const i32 layout : {by_rows, by_columns})
+    for (const i32 format : {VOK_COMPACT_128_BITS, VOK_COMPACT_256_BITS, VOK_COMPACT_512_BITS})
+        for (const i32 layout : {VOK_COMPACT_ROW_MAJOR, VOK_COMPACT_COLUMN_MAJOR})
             for (const i64 n : {2, 3, 4, 6}) {
-                const i64 reals = n * n * (16 << (format - 181)) / i64(sizeof(R)) * (is_complex<T> ? 2 : 1);
+                const i64 reals =
+                    n * n * (16 << (format - VOK_COMPACT_128_BITS)) / i64(sizeof(R)) * (is_complex<T> ? 2 : 1);
                 auto values = random_values<R>(reals);
                 for (size_t i = 1; i < values.size(); i += 2) values[i] = 0;  // every other matrix
                 Guarded<R> a(values);
@@ -230,13 +235,15 @@ TYPED_TEST(CompactFactors, NamesTheFirstBadPosition)
     auto a = definite_matrices<T>(n);
     std::fill_n(&a[9][3 * n], n, T(0));
     std::fill_n(&a[4][4 * n], n, T(0));
-    Compact<T> compact(by_columns, 182, n, n);
+    Compact<T> compact(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_256_BITS, n, n);
     i64 info = 0;
     compact.set(a);
-    getrfnp_compact(T(), by_columns, n, n, compact.data.data(), compact.lda, &info, 182, matrices);
+    getrfnp_compact(T(), VOK_COMPACT_COLUMN_MAJOR, n, n, compact.data.data(), compact.lda, &info, VOK_COMPACT_256_BITS,
+                    matrices);
     EXPECT_EQ(info, 4);
     compact.set(a);
-    potrf_compact(T(), by_columns, upper, n, compact.data.data(), compact.lda, &info, 182, matrices);
+    potrf_compact(T(), VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_UPPER, n, compact.data.data(), compact.lda, &info,
+                  VOK_COMPACT_256_BITS, matrices);
     EXPECT_EQ(info, 4);
 }
 

@@ -1,8 +1,6 @@
 // Packing, products and triangular solves in the compact format.
 #include "core/blas/compact.hpp"
 
-#include <vok/blas_compact.h>
-
 #include <algorithm>
 
 namespace vok::core {
@@ -10,7 +8,10 @@ namespace vok::core {
 namespace {
 
 // Entries from one line of a matrix to the next, times the number of lines.
-i64 extent(i32 layout, i64 rows, i64 columns, i64 ld) { return ld * (layout == by_rows ? rows : columns); }
+i64 extent(i32 layout, i64 rows, i64 columns, i64 ld)
+{
+    return ld * (layout == VOK_COMPACT_ROW_MAJOR ? rows : columns);
+}
 
 // Copies between plain matrices and packs. The last group is filled up with its last matrix, which keeps
 // solves from dividing by zero there.
@@ -35,7 +36,7 @@ template <class T>
 void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alpha, const Real<T>* a, i64 lda,
                   const Real<T>* b, i64 ldb, T beta, Real<T>* c, i64 ldc, i32 format, i64 nm)
 {
-    const bool a_stored = transa == not_transposed, b_stored = transb == not_transposed;
+    const bool a_stored = transa == VOK_COMPACT_NON_TRANSPOSE, b_stored = transb == VOK_COMPACT_NON_TRANSPOSE;
     const i64 products = alpha == T(0) ? 0 : k;  // A and B aren't read for nothing
     with_group_size<T>(format, [&](auto lanes) {
         using Entry = Pack<T, lanes>;
@@ -66,8 +67,9 @@ template <class T>
 void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i64 n, T alpha, const Real<T>* a,
                   i64 lda, Real<T>* b, i64 ldb, i32 format, i64 nm)
 {
-    const i64 order = side == left ? m : n, systems = side == left ? n : m;
-    const bool first_row_first = (uplo == lower) == ((transa == not_transposed) == (side == left));
+    const i64 order = side == VOK_COMPACT_LEFT ? m : n, systems = side == VOK_COMPACT_LEFT ? n : m;
+    const bool first_row_first =
+        (uplo == VOK_COMPACT_LOWER) == ((transa == VOK_COMPACT_NON_TRANSPOSE) == (side == VOK_COMPACT_LEFT));
     with_group_size<T>(format, [&](auto lanes) {
         using Entry = Pack<T, lanes>;
         auto* a_group = reinterpret_cast<const Entry*>(a);
@@ -76,7 +78,7 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
         for (i64 first = 0; first < nm; first += lanes) {
             auto factor = matrix(layout, a_group, lda).with(transa);
             auto x = matrix(layout, b_group, ldb);
-            if (side == right) {
+            if (side == VOK_COMPACT_RIGHT) {
                 std::swap(factor.row_step, factor.column_step);
                 std::swap(x.row_step, x.column_step);
             }
@@ -92,7 +94,7 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
                         const i64 j = first_row_first ? before : order - 1 - before;
                         value = value - factor.value(i, j) * x.at(j, system);
                     }
-                    x.at(i, system) = diag == unit ? value : value / factor.value(i, i);
+                    x.at(i, system) = diag == VOK_COMPACT_UNIT ? value : value / factor.value(i, i);
                 }
             a_group += lda * order;
             b_group += extent(layout, m, n, ldb);

@@ -2,7 +2,7 @@
 // matrix. Algorithms written for plain numbers work on packs as they are, and run in vector registers.
 #pragma once
 
-#include <vok/types.h>
+#include <vok/blas_compact.h>
 
 #include <cmath>
 
@@ -10,24 +10,11 @@
 
 namespace vok::core {
 
-enum Option : i32 {
-    by_rows = 101,
-    by_columns = 102,
-    not_transposed = 111,
-    transposed = 112,
-    conjugate_transposed = 113,
-    upper = 121,
-    lower = 122,
-    non_unit = 131,
-    unit = 132,
-    left = 141,
-    right = 142
-};
-
-// Numbers of one real type in a register: 128, 256 or 512 bits for the format codes 181 to 183.
+// Numbers of one real type in a register; 1 for an unknown format.
 template <class T> constexpr i64 matrices_per_group(i32 format)
 {
-    return format < 181 || format > 183 ? 1 : (i64(16) << (format - 181)) / i64(sizeof(Real<T>));
+    if (format < VOK_COMPACT_128_BITS || format > VOK_COMPACT_512_BITS) return 1;
+    return (i64(16) << (format - VOK_COMPACT_128_BITS)) / i64(sizeof(Real<T>));
 }
 
 template <class T, i64 lanes> struct Pack {
@@ -96,14 +83,15 @@ template <class Entry> struct Strided {
     auto value(i64 row, i64 column) const { return conjugated ? conjugate(at(row, column)) : at(row, column); }
     Strided with(i32 operation) const
     {
-        return operation == not_transposed ? *this
-                                           : Strided{first, column_step, row_step, operation == conjugate_transposed};
+        return operation == VOK_COMPACT_NON_TRANSPOSE
+                   ? *this
+                   : Strided{first, column_step, row_step, operation == VOK_COMPACT_CONJUGATE_TRANSPOSE};
     }
 };
 
 template <class Entry> Strided<Entry> matrix(i32 layout, Entry* first, i64 ld)
 {
-    return layout == by_rows ? Strided<Entry>{first, ld, 1} : Strided<Entry>{first, 1, ld};
+    return layout == VOK_COMPACT_ROW_MAJOR ? Strided<Entry>{first, ld, 1} : Strided<Entry>{first, 1, ld};
 }
 
 // Calls run(std::integral_constant<i64, group size>) for the format.
@@ -111,11 +99,11 @@ template <class T, class Run> void with_group_size(i32 format, const Run& run)
 {
     constexpr i64 smallest = 16 / sizeof(Real<T>);
     switch (format) {
-        case 181:
+        case VOK_COMPACT_128_BITS:
             return run(std::integral_constant<i64, smallest>());
-        case 182:
+        case VOK_COMPACT_256_BITS:
             return run(std::integral_constant<i64, 2 * smallest>());
-        case 183:
+        case VOK_COMPACT_512_BITS:
             return run(std::integral_constant<i64, 4 * smallest>());
         default:
             return run(std::integral_constant<i64, 1>());

@@ -23,12 +23,12 @@ i32 vok_blas_get_format_compact(void)
     switch (vok_serv_cpu_detect()) {
         case 4:
         case 5:
-            return 182;
+            return VOK_COMPACT_256_BITS;
         case 7:
         case 17:
-            return 183;
+            return VOK_COMPACT_512_BITS;
         default:
-            return 181;
+            return VOK_COMPACT_128_BITS;
     }
 }
 

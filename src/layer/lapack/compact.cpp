@@ -15,7 +15,7 @@ void for_groups(i32 layout, i64 m, i64 n, Real<T>* a, i64 lda, i32 format, i64 n
 {
     core::with_group_size<T>(format, [&](auto lanes) {
         auto* group = reinterpret_cast<Pack<T, lanes>*>(a);
-        for (i64 first = 0; first < nm; first += lanes, group += lda * (layout == core::by_rows ? m : n))
+        for (i64 first = 0; first < nm; first += lanes, group += lda * (layout == VOK_COMPACT_ROW_MAJOR ? m : n))
             body(core::matrix(layout, group, lda), first, std::min<i64>(lanes, nm - first));
     });
 }
@@ -61,7 +61,7 @@ template <class T> void potrf_compact(i32 layout, i32 uplo, i64 n, Real<T>* a, i
 {
     *info = 0;
     for_groups<T>(layout, n, n, a, lda, format, nm, [&](const auto& group, i64, i64 matrices) {
-        core::compact_potrf(uplo == core::upper ? group.with(core::transposed) : group, n, matrices, info);
+        core::compact_potrf(uplo == VOK_COMPACT_UPPER ? group.with(VOK_COMPACT_TRANSPOSE) : group, n, matrices, info);
     });
 }
 
