@@ -5,13 +5,18 @@
 #   make bench   speed against one thread and against the machine's limits
 #   make install PREFIX=DIR   the libraries and their headers
 #   make build   only builds; `make sanitize` runs the tests under the sanitizers
+#
+# With VOK_MPI=OFF, each does without MPI and the cluster solver.
 
 PRESET = release
 BUILD = build/$(PRESET)
 JOBS := $(shell nproc)
 PREFIX = /usr/local
+VOK_MPI = ON
+MPI_PACKAGES = $(if $(filter ON,$(VOK_MPI)),mpi)
+CONFIGURE = cmake --preset $(PRESET) -G Ninja -DVOK_MPI=$(VOK_MPI)
 
-.PHONY: demo test bench install build sanitize configured packages clean
+.PHONY: demo test bench install build sanitize configured configured-with-tests clean
 
 demo: configured
 	@cmake --build $(BUILD) -j $(JOBS) --target examples
@@ -30,14 +35,18 @@ install: configured
 sanitize:
 	@$(MAKE) --no-print-directory test PRESET=sanitize
 
-build: configured
+build: configured-with-tests
 	@cmake --build $(BUILD) -j $(JOBS)
 
-configured: packages
-	@test -f $(BUILD)/build.ninja || cmake --preset $(PRESET) -G Ninja
+# Tests and benchmarks take packages that the library does without, so a new build folder only gets them when they are
+# asked for. One that has them keeps them, or they would all be built again.
+configured:
+	@tools/install-packages library $(MPI_PACKAGES)
+	@$(CONFIGURE) $(if $(wildcard $(BUILD)/build.ninja),,-DBUILD_TESTING=OFF -DVOK_BENCHMARKS=OFF) >/dev/null
 
-packages:
-	@tools/install-packages
+configured-with-tests:
+	@tools/install-packages library $(MPI_PACKAGES) tests
+	@$(CONFIGURE) -DBUILD_TESTING=ON -DVOK_BENCHMARKS=ON >/dev/null
 
 clean:
 	rm -rf build
