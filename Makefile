@@ -38,8 +38,8 @@ sanitize:
 build: configured-with-tests
 	@cmake --build $(BUILD) -j $(JOBS)
 
-# Tests and benchmarks take packages that the library does without, so a new build folder only gets them when they are
-# asked for. One that has them keeps them, or they would all be built again.
+# Tests and benchmarks take packages that the library does without, so a new build folder gets them when they are first
+# asked for. One that has them keeps them, for whoever calls ctest there.
 configured:
 	@tools/install-packages library $(MPI_PACKAGES)
 	@$(CONFIGURE) $(if $(wildcard $(BUILD)/build.ninja),,-DBUILD_TESTING=OFF -DVOK_BENCHMARKS=OFF) >/dev/null
