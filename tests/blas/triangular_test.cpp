@@ -22,13 +22,18 @@ constexpr Shape shapes[] = {
     {"halves on eight threads, slices in tiles on three", 515, 130},
 };
 
-// What a routine must not read is NaN.
+// What a routine must not read is NaN. One equation has nothing but a number on the diagonal whose reciprocal
+// overflows.
 template <class T> Dense<T> triangle(i64 order, const Letters& letters)
 {
+    const i64 tiny = order / 3;
+    const bool equations_are_rows = (letters.side == 'L') == (letters.transa == 'N');
     const Dense<T> a = random_matrix<T>(order, order, 1);
     return with_entries(a, [&](i64 i, i64 j) {
-        if (i == j) return letters.diag == 'U' ? nan_value<T>() : T(2);
-        return (letters.uplo == 'L') == (i > j) ? a(i, j) / T(order) : nan_value<T>();
+        if (i == j && letters.diag == 'U') return nan_value<T>();
+        if (i == j) return i == tiny ? T(std::numeric_limits<Real<T>>::min() / 8) : T(2);
+        if ((letters.uplo == 'L') != (i > j)) return nan_value<T>();
+        return (equations_are_rows ? i : j) == tiny ? T(0) : a(i, j) / T(order);
     });
 }
 

@@ -238,10 +238,61 @@ TYPED_TEST(Hostile, SmallSolvesOverflowNoSoonerThanDivisions)
                    {{1 / big, 0, big, 1}, {big, 1}, {0, 1}},
                    {{1 / big, 0, big, 1}, {1 / big, 0}, {1, 0}}};
     const i64 n = 2, stride = 4, one = 1;
+    i64* const info = &this->info;
     for (auto [u, b, x] : systems) {
-        batch::getrsnp_batch_strided("N", &n, &one, u.data(), &n, &stride, b.data(), &n, &n, &one, &this->info, 0);
+        auto of_packed = b, of_band = b;
+        batch::getrsnp_batch_strided("N", &n, &one, u.data(), &n, &stride, b.data(), &n, &n, &one, info, 0);
         EXPECT_EQ(b, x);
+        const T packed[] = {u[0], u[2], u[3]}, band[] = {0, u[0], u[2], u[3]};
+        core::tptrs('U', 'N', 'N', n, 1, packed, of_packed.data(), n, info);
+        EXPECT_EQ(of_packed, x);
+        core::tbtrs('U', 'N', 'N', n, 1, 1, band, 2, of_band.data(), n, info);
+        EXPECT_EQ(of_band, x);
     }
+}
+
+// A product of factors whose sums are exact, so that each routine has to find the factors again. Every ninth pivot has
+// a reciprocal that overflows.
+TYPED_TEST(Hostile, FactorizationsTakeTinyPivots)
+{
+    using T = TypeParam;
+    constexpr i64 n = 260, one = 1, stride = n * n;
+    std::vector<T> lu(stride), a(stride);
+    for (i64 j = 0; j < n; ++j) {
+        const bool tiny = j % 9 == 4;
+        for (i64 i = 0; i < n; ++i) lu[size_t(i + j * n)] = i > j ? T(Real<T>(i % 3) / 4) : T(!tiny && i % 2);
+        lu[size_t(j + j * n)] = value<T>(1, 1) * (tiny ? std::numeric_limits<Real<T>>::min() / 8 : 1);
+        for (i64 k = 0; k <= j; ++k)
+            for (i64 i = k; i < n; ++i)
+                a[size_t(i + j * n)] += (i == k ? T(1) : lu[size_t(i + k * n)]) * lu[size_t(k + j * n)];
+    }
+    std::vector<i64> ipiv(n);
+    i64* const info = &this->info;
+    const struct {
+        const char* name;
+        std::function<void(T*)> factor;
+    } routines[] = {
+        {"getrf", [&](T* x) { threaded::getrf(n, n, x, n, ipiv.data(), info); }},
+        {"getf2", [&](T* x) { core::getf2(n, n, x, n, ipiv.data(), info); }},
+        {"getrfnpi", [&](T* x) { threaded::getrfnpi(n, n, n, x, n, info); }},
+        {"batch", [&](T* x) { batch::getrf_batch_strided(&n, &n, x, &n, &stride, ipiv.data(), &n, &one, info, 0); }},
+        {"band",
+         [&](T* x) {
+             constexpr i64 k = n - 1, ld = 3 * k + 1;
+             std::vector<T> band(ld * n);
+             for (i64 j = 0; j < n; ++j) std::copy_n(x + j * n, n, &band[size_t(2 * k - j + j * ld)]);
+             core::gbtrf(n, n, k, k, band.data(), ld, ipiv.data(), info);
+             for (i64 j = 0; j < n; ++j) std::copy_n(&band[size_t(2 * k - j + j * ld)], n, x + j * n);
+         }},
+    };
+    for (const auto& [name, factor] : routines)
+        for (const i32 threads : thread_counts) {
+            const ThreadCap cap(threads);
+            auto x = a;
+            factor(x.data());
+            EXPECT_EQ(this->info, 0) << name;
+            EXPECT_TRUE(x == lu) << name << ", " << threads << " threads";
+        }
 }
 
 TYPED_TEST(Hostile, CholeskyNamesAPivotThatIsNotANumber)
