@@ -239,6 +239,17 @@ TYPED_TEST(Gemm, WrongArgumentsChangeNothing)
     unchanged("syrk", [&](T* c) { threaded::syrk('L', 'N', n, n, T(1), x, short_ld, T(1), c, n); });
     unchanged("syr2k", [&](T* c) { threaded::syr2k('L', 'T', n, n, T(1), x, n, x, short_ld, T(1), c, n); });
     unchanged("gemmt", [&](T* c) { threaded::gemmt('L', 'N', 'N', n, n, T(1), x, short_ld, x, n, T(1), c, n); });
+    if constexpr (is_complex<T>)
+        for (const auto& [position, lda, ldb, ldc] :
+             {std::array<i64, 4>{8, n - 1, n, n}, {10, n, n - 1, n}, {13, n, n, n - 1}}) {
+            const auto real = random_values<Real<T>>(n * n, 1);
+            testing::internal::CaptureStderr();
+            unchanged("real times complex",
+                      [&](T* c) { threaded::gemm('T', 'N', n, n, n, T(1), real.data(), lda, x, ldb, T(1), c, ldc); });
+            EXPECT_EQ(testing::internal::GetCapturedStderr(), "vok error: argument " + std::to_string(position) +
+                                                                  " of " + (sizeof(T) == 8 ? "SC" : "DZ") +
+                                                                  "GEMM is wrong\n");
+        }
 }
 
 // The kernel refuses these calls, and no thread may add anything to y all the same.

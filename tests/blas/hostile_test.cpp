@@ -136,6 +136,9 @@ TYPED_TEST(HostileSearch, TheFirstOfEqualsWinsAndANanBeatsAll)
         EXPECT_EQ(amin(with(value<T>(-0.5, 0), value<T>(0.5, 0))), place + 1);
         EXPECT_EQ(amin(with(T(0), nan_value<T>())), place + 2);
     }
+    const T* const unreadable = nullptr;
+    EXPECT_EQ(threaded::amax(1, unreadable, 1), 1);
+    EXPECT_EQ(threaded::amin(1, unreadable, 1), 1);
 }
 
 }  // namespace

@@ -29,6 +29,7 @@ public:
     static i64 position(i64 n, const T* x, i64 incx)
     {
         if (n < 1 || incx < 1) return 0;
+        if (n == 1) return 1;  // x may be unreadable then
         Found found{rank(x[0]), 0};
         if (incx == 1 && n > least_for_vectors)
             with_widest_vectors([&](auto bytes) { found = search<bytes()>(n, x); });

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <string_view>
 
 #include "common/names.hpp"
@@ -35,19 +36,22 @@ inline float sdsdot(i64 n, float sb, const float* x, i64 incx, const float* y, i
     return float(sb + dsdot(n, x, incx, y, incy));
 }
 
-// The position of the first argument that gemmt can't work with, or 0. The products that it is made of would
-// refuse them too, but leave nothing to put into C.
-inline i64 wrong_gemmt_argument(char transa, char transb, i64 n, i64 k, i64 lda, i64 ldb, i64 ldc)
+// The position of the first argument that gemm can't work with, or 0. Products that are made of others ask before: those
+// might take the parts, and each would report what it refuses.
+inline i64 wrong_gemm_argument(char transa, char transb, i64 m, i64 n, i64 k, i64 lda, i64 ldb, i64 ldc)
 {
     const auto is_one_of = [](char letter, std::string_view letters) { return letters.find(letter) != letters.npos; };
-    if (!is_one_of(transa, "NTCntc")) return 2;
-    if (!is_one_of(transb, "NTCntc")) return 3;
+    if (!is_one_of(transa, "NTCntc")) return 1;
+    if (!is_one_of(transb, "NTCntc")) return 2;
+    if (m < 0) return 3;
     if (n < 0) return 4;
     if (k < 0) return 5;
-    if (lda < std::max<i64>(is_one_of(transa, "Nn") ? n : k, 1)) return 8;
+    if (lda < std::max<i64>(is_one_of(transa, "Nn") ? m : k, 1)) return 8;
     if (ldb < std::max<i64>(is_one_of(transb, "Nn") ? k : n, 1)) return 10;
-    return ldc < std::max<i64>(n, 1) ? 13 : 0;
+    return ldc < std::max<i64>(m, 1) ? 13 : 0;
 }
+
+inline void refuse(const std::string& name, i64 position) { vok_serv_xerbla(name.c_str(), &position, i32(name.size())); }
 
 // One triangle of a general product: halves the triangle until a small square is left, which is
 // computed whole beside C.
@@ -55,10 +59,9 @@ template <class T>
 void gemmt(char uplo, char transa, char transb, i64 n, i64 k, T alpha, const T* a, i64 lda, const T* b, i64 ldb, T beta,
            T* c, i64 ldc)
 {
-    if (const i64 position = wrong_gemmt_argument(transa, transb, n, k, lda, ldb, ldc)) {
-        const std::string name = blas::routine_name<T>("GEMMT");
-        return vok_serv_xerbla(name.c_str(), &position, i32(name.size()));
-    }
+    // gemmt has a triangle's letter before all, and one size less.
+    if (const i64 position = wrong_gemm_argument(transa, transb, n, n, k, lda, ldb, ldc))
+        return refuse(blas::routine_name<T>("GEMMT"), position < 4 ? position + 1 : position);
     constexpr i64 small = 32;
     const bool upper = uplo == 'U' || uplo == 'u';
     const i64 row_step = transa == 'N' || transa == 'n' ? 1 : lda;
@@ -97,6 +100,8 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, std::complex<R> alpha, 
           const std::complex<R>* b, i64 ldb, std::complex<R> beta, std::complex<R>* c, i64 ldc)
 {
     using T = std::complex<R>;
+    if (const i64 position = wrong_gemm_argument(transa, transb, m, n, k, lda, ldb, ldc))
+        return refuse(blas::routine_name<R>(blas::routine_name<T>("GEMM").c_str()), position);
     constexpr i64 edge = 64;
     const bool stored = transa == 'N' || transa == 'n';
     const i64 row_step = stored ? 1 : lda, column_step = stored ? lda : 1;
