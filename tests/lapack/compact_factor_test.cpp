@@ -191,6 +191,25 @@ TYPED_TEST(CompactFactors, DividesByTheSmallestNumbers)
     }
 }
 
+TYPED_TEST(CompactFactors, ShowWhatIsNotFiniteInItsOwnMatrix)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    constexpr i64 n = 3, bad = 5;
+    for (const R entry : {std::numeric_limits<R>::quiet_NaN(), std::numeric_limits<R>::infinity()}) {
+        std::vector<std::vector<T>> a(matrices, {T(1), T(0), T(0), T(0), T(1), T(0), T(0), T(0), T(1)});
+        a[bad][1] = T(entry);
+        Compact<T> compact(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_256_BITS, n, n),
+            tau(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_256_BITS, n, 1);
+        compact.set(a);
+        R work;
+        i64 info = -1;
+        geqrf_compact(T(), VOK_COMPACT_COLUMN_MAJOR, n, n, compact.data.data(), compact.lda, tau.data.data(), &work, 1,
+                      &info, VOK_COMPACT_256_BITS, matrices);
+        for (i64 k = 0; k < matrices; ++k) EXPECT_EQ(std::isfinite(std::abs(compact.get(k, 0, 0))), k != bad);
+    }
+}
+
 // An entry that adds nothing to its column's length still has to go from its row.
 TYPED_TEST(CompactFactors, ReflectsRowsOfVeryDifferentSize)
 {

@@ -36,8 +36,8 @@ inline float sdsdot(i64 n, float sb, const float* x, i64 incx, const float* y, i
     return float(sb + dsdot(n, x, incx, y, incy));
 }
 
-// The position of the first argument that gemm can't work with, or 0. Products that are made of others ask before: those
-// might take the parts, and each would report what it refuses.
+// The position of the first argument that gemm can't work with, or 0. Products that are made of others ask before:
+// those might take the parts, and each would report what it refuses.
 inline i64 wrong_gemm_argument(char transa, char transb, i64 m, i64 n, i64 k, i64 lda, i64 ldb, i64 ldc)
 {
     const auto is_one_of = [](char letter, std::string_view letters) { return letters.find(letter) != letters.npos; };
@@ -51,7 +51,10 @@ inline i64 wrong_gemm_argument(char transa, char transb, i64 m, i64 n, i64 k, i6
     return ldc < std::max<i64>(m, 1) ? 13 : 0;
 }
 
-inline void refuse(const std::string& name, i64 position) { vok_serv_xerbla(name.c_str(), &position, i32(name.size())); }
+inline void refuse(const std::string& name, i64 position)
+{
+    vok_serv_xerbla(name.c_str(), &position, i32(name.size()));
+}
 
 // One triangle of a general product: halves the triangle until a small square is left, which is
 // computed whole beside C.

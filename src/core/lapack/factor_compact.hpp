@@ -122,7 +122,8 @@ void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, Pack<T, l
     tau = Pack<T, lanes>::all(T(0));
     for (i64 l = 0; l < lanes; ++l) {
         const T first = diagonal.get(l);
-        if (below[l] == 0 && std::imag(first) == 0) continue;  // the column is done as it is
+        // A column that is done as it is. A small entry may be missing in the sum of squares, a NaN in the maximum.
+        if (below[l] == 0 && square[l] == 0 && std::imag(first) == 0) continue;
         // A reflector with the few digits of denormal numbers wouldn't be unitary.
         const R enlargement = divisor.enlargement_for(largest[l]);
         const T alpha = first * enlargement;
