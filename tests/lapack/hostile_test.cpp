@@ -3,6 +3,7 @@
 #include <vok/core_lapack.h>
 
 #include <array>
+#include <chrono>
 #include <functional>
 
 #include "batch_calls.hpp"
@@ -308,6 +309,53 @@ TYPED_TEST(Hostile, CholeskyNamesAPivotThatIsNotANumber)
                 threaded::potrf(uplo, n, a.data(), n, &this->info);
                 EXPECT_EQ(this->info, row + 1);
             }
+}
+
+// LAPACK's own searches take seconds here, and some never end.
+TYPED_TEST(Hostile, SearchesForEigenvaluesRefuseWhatIsNotFinite)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    constexpr i64 n = 300;
+    const auto start = std::chrono::steady_clock::now();
+    for (const R bad : {std::numeric_limits<R>::quiet_NaN(), std::numeric_limits<R>::infinity()}) {
+        auto a = random_values<T>(n * n, 1), b = random_values<T>(n * n, 2);
+        a[7 + n * 150] = bad;
+        std::vector<T> alpha(n), beta(n), q(n * n), z(n * n);
+        std::vector<R> d(n, R(1)), e(n, R(1)), of_values(n);
+        T *const work = this->work.data(), *const h = a.data(), *const t = b.data();
+        const i64 lwork = this->lwork;
+        i64* const info = &this->info;
+        const auto refuses = [&](const char* name, const auto& value) {
+            EXPECT_GT(*info, 0) << name;
+            EXPECT_TRUE(std::isnan(std::real(value))) << name;
+            *info = 0;
+        };
+        if constexpr (is_complex<T>) {
+            core::hgeqz('S', 'I', 'I', n, 1, n, h, n, t, n, alpha.data(), beta.data(), q.data(), n, z.data(), n, work,
+                        lwork, of_values.data(), info);
+            refuses("hgeqz", alpha[0]);
+        } else {
+            std::vector<T> im(n);
+            core::hgeqz('S', 'I', 'I', n, 1, n, h, n, t, n, alpha.data(), im.data(), beta.data(), q.data(), n, z.data(),
+                        n, work, lwork, info);
+            refuses("hgeqz", alpha[0]);
+            core::hseqr('S', 'I', n, 1, n, h, n, alpha.data(), im.data(), z.data(), n, work, lwork, info);
+            refuses("hseqr", alpha[n - 1]);
+            e[3] = bad;
+            core::steqr('I', n, d.data(), e.data(), z.data(), n, work, info);
+            refuses("steqr", d[0]);
+            for (T* const matrix : {h, t}) {
+                std::copy_n(random_values<T>(n * n, 3).data(), n * n, h);
+                std::copy_n(random_values<T>(n * n, 4).data(), n * n, t);
+                matrix[n * n - 1] = bad;
+                threaded::ggev('N', 'V', n, h, n, t, n, alpha.data(), im.data(), beta.data(), q.data(), n, z.data(), n,
+                               work, lwork, info);
+                refuses("ggev", beta[0]);
+            }
+        }
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
 }
 
 // The entry above the diagonal times the first unknown overflows, unless tfactor comes first.

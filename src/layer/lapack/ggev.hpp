@@ -48,6 +48,7 @@ public:
             return;
         scale(norm_, to_, n, n, a, lda);
     }
+    bool found_finite_entries() const { return std::isfinite(norm_); }
     void undo(i64 n, T* values) const
     {
         if (to_ > 0) scale(to_, norm_, n, 1, values, n);
@@ -173,10 +174,16 @@ void ggev(char jobvl, char jobvr, i64 n, T* a, i64 lda, T* b, i64 ldb, T* alphar
     const T small = std::sqrt(std::numeric_limits<T>::min()) / std::numeric_limits<T>::epsilon();
     const Scaling<T> scaling_a(n, a, lda, small, 1 / small), scaling_b(n, b, ldb, small, 1 / small);
     const Matrix<T> left{blas::is(jobvl, 'V') ? vl : nullptr, ldvl}, right{blas::is(jobvr, 'V') ? vr : nullptr, ldvr};
-    *info = solve_pair<T>(n, {a, lda}, {b, ldb}, alphar, alphai, beta, left, right, small, work, lwork);
-    scaling_a.undo(n, alphar);
-    scaling_a.undo(n, alphai);
-    scaling_b.undo(n, beta);
+    if (scaling_a.found_finite_entries() && scaling_b.found_finite_entries()) {
+        *info = solve_pair<T>(n, {a, lda}, {b, ldb}, alphar, alphai, beta, left, right, small, work, lwork);
+        scaling_a.undo(n, alphar);
+        scaling_a.undo(n, alphai);
+        scaling_b.undo(n, beta);
+    } else {
+        // None would be found, after a long search.
+        for (T* const values : {alphar, alphai, beta}) std::fill_n(values, n, std::numeric_limits<T>::quiet_NaN());
+        *info = n;
+    }
     work[0] = work_size<T>(best);
 }
 
