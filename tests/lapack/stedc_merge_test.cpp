@@ -24,7 +24,8 @@ void multiply_level(i64 n, i64 block, i64 least, const double* level, Vector& q)
     q = result;
 }
 
-void check(i64 nb, const Vector& diagonal, const Vector& beside)
+// The matrix is solved times `unit`, a power of 2.
+void check(i64 nb, const Vector& diagonal, const Vector& beside, double unit = 1)
 {
     const i64 n = i64(diagonal.size());
     SCOPED_TRACE(testing::Message() << "n " << n << " nb " << nb);
@@ -32,6 +33,8 @@ void check(i64 nb, const Vector& diagonal, const Vector& beside)
     while (nb << (levels - 1) < n) ++levels;
     Vector d = diagonal, e = beside, q(size_t(n * (nb << levels)), std::nan("")), whole(size_t(n * n), 0.0);
     for (i64 j = 0; j < n; ++j) whole[size_t(j * (n + 1))] = 1;
+    for (double& x : d) x *= unit;
+    for (double& x : e) x *= unit;
     const double* stored = q.data();
     for (i64 level = 0; level < levels; ++level) {
         double size;
@@ -42,6 +45,7 @@ void check(i64 nb, const Vector& diagonal, const Vector& beside)
         multiply_level(n, level == 0 ? nb : std::min(block, n), level == 0 ? 0 : block / 2, stored, whole);
         stored += n * block;
     }
+    for (double& x : d) x /= unit;
     expect_near(d, tridiagonal_eigenvalues(diagonal, beside), tolerance<double>(8 * n));
     for (i64 j = 0; j < n; ++j) {
         const double* const v = &whole[size_t(j * n)];
@@ -75,6 +79,21 @@ TEST(StedcMerge, DeflatesCloseAndUncoupledEntries)
     for (const i64 nb : {1, 4, 6, 16}) check(nb, d, e);
     check(3, Vector(40, 1.0), Vector(40, 0.0));
     check(3, Vector(40, 0.0), Vector(40, 0.0));
+}
+
+// Some roots lie much closer to a pole than the poles to each other.
+TEST(StedcMerge, GradedMatricesHaveOrthogonalVectors)
+{
+    for (unsigned seed = 1; seed <= 100; ++seed) {
+        Vector d = random_values<double>(55, seed), e = random_values<double>(55, seed + 1000);
+        const auto exponents = random_values<double>(55, seed + 2000);
+        for (size_t i = 0; i < d.size(); ++i) {
+            const double size = std::pow(10, i / 5 % 2 ? 8 * (exponents[i] - 1) : -16);
+            d[i] *= size;
+            e[i] *= size;
+        }
+        check(4, d, e, seed % 4 == 0 ? 0x1p-500 : seed % 4 == 1 ? 0x1p500 : 1);
+    }
 }
 
 }  // namespace

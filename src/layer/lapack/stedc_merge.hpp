@@ -107,17 +107,61 @@ private:
         weight = norm;
     }
 
-    // The column that belongs to pole j holds its differences to the root for now.
+    // The eigenvalues of diag(p) + rho w w', for the poles p and the weights w, are the roots lambda_j of the secular
+    // equation
+    //
+    //     f(lambda) = 1 + rho sum_i w_i^2 / (p_i - lambda) = 0.
+    //
+    // The column that belongs to pole j holds the differences p_i - lambda_j for now.
     void find_roots()
     {
-        i64 ignored;
+        if (kept_count_ == 0) return;
+        // The root finder squares quotients, which must not overflow.
+        const double unit =
+            std::exp2(std::logb(std::max({rho_, std::abs(poles_[0]), std::abs(poles_[kept_count_ - 1])})));
+        rho_ /= unit;
+        for (i64 i = 0; i < kept_count_; ++i) poles_[i] /= unit;
         for (i64 j = 0; j < kept_count_; ++j) {
             const i64 place = position_[kept_[j]];
+            i64 ignored;
             core::laed4(kept_count_, j + 1, poles_, weights_, column(place), rho_, lambda_ + place, &ignored);
+            if (has_differences()) lambda_[place] = renew_differences(j, column(place));
+            lambda_[place] *= unit;
         }
-        if (!has_differences()) return;
+        if (has_differences()) renew_weights();
+    }
 
-        // The weights for which these roots are exact: they make the eigenvectors orthogonal.
+    // In each of its steps the root finder corrects all differences, and those that end small have lost digits by then.
+    // So they are formed anew from the one to the nearest pole, a neighbour of the root. With them f isn't quite 0, and
+    // Newton's steps, by f / f', correct that one difference. Returns the root.
+    double renew_differences(i64 j, double* difference) const
+    {
+        constexpr int most_steps = 4;
+        const i64 nearest = j + 1 < kept_count_ && std::abs(difference[j + 1]) < std::abs(difference[j]) ? j + 1 : j;
+        double from_nearest = difference[nearest], correction = 0;
+        for (int step = 0; step < most_steps; ++step) {
+            from_nearest += correction;
+            double f = 1, slope = 0;
+            for (i64 i = 0; i < kept_count_; ++i) {
+                difference[i] = poles_[i] - poles_[nearest] + from_nearest;
+                const double quotient = weights_[i] / difference[i];
+                f += rho_ * weights_[i] * quotient;
+                slope += rho_ * quotient * quotient;
+            }
+            correction = f / slope;
+            const double change = std::abs(correction / from_nearest);
+            if (!(change > 4 * std::numeric_limits<double>::epsilon() && change < 0.5)) break;
+        }
+        return poles_[nearest] - from_nearest;
+    }
+
+    // The weights for which the roots as they were found are exact, which makes the eigenvectors orthogonal:
+    //
+    //     -rho w_i^2 = prod_j (p_i - lambda_j) / prod_(j != i) (p_i - p_j)
+    //
+    // The factor rho makes no difference to the eigenvectors.
+    void renew_weights()
+    {
         std::fill_n(products_, kept_count_, 1.0);
         for (i64 j = 0; j < kept_count_; ++j) {
             const double* const difference = column(position_[kept_[j]]);
@@ -130,6 +174,7 @@ private:
     // For one or two poles the root finder returns the eigenvector at once.
     bool has_differences() const { return kept_count_ > 2; }
 
+    // Eigenvector j is w_i / (p_i - lambda_j), brought to unit length.
     void form_vectors()
     {
         for (i64 j = 0; j < kept_count_; ++j) {
