@@ -99,6 +99,24 @@ TYPED_TEST(Stein, FindsOrthogonalVectors)
     vok_core_test_fail_allocations_after(-1);
 }
 
+// Most eigenvalues are next to 0 and to each other.
+TYPED_TEST(Stein, GradedMatricesHaveOrthogonalVectors)
+{
+    using R = Real<TypeParam>;
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        auto d = random_values<R>(120, seed), e = random_values<R>(119, seed + 100);
+        const auto exponents = random_values<R>(120, seed + 200);
+        for (size_t i = 0; i < d.size(); ++i) {
+            const R size = std::pow(R(10), i / 5 % 2 ? 4 * (exponents[i] - 1) : -8);
+            d[i] *= size;
+            if (i < e.size()) e[i] *= size;
+        }
+        Blocks<R> blocks;
+        blocks.append(d, e);
+        this->check(blocks);
+    }
+}
+
 // The shared run starts each vector from the random numbers that a run in order would have drawn.
 TYPED_TEST(Stein, ThreadsDoNotChangeTheResult)
 {

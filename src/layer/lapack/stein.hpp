@@ -146,13 +146,24 @@ private:
             core::scal(size, R(size) * norm * std::max(eps, pivot) / largest, x, 1);
             core::lagts(-1, size, diagonal, above, below, second, work.integers, x, &tolerance, &ignored);
             if (j > cluster.first)
-                project(size, z_ + first + cluster.first * ldz_, j - cluster.first, x, work.projection);
+                make_orthogonal(size, z_ + first + cluster.first * ldz_, j - cluster.first, x, work.projection);
             if (core::largest_magnitude(size, x) >= enough && ++growths == wanted_growths) return true;
         }
         return false;
     }
 
-    // Takes the cluster's `count` earlier vectors out of x.
+    // Takes the cluster's `count` earlier vectors out of x. Where little of x is left, the rounding errors of what went
+    // are as large, and have to go, too.
+    void make_orthogonal(i64 size, const T* earlier, i64 count, R* x, R* coefficients) const
+    {
+        for (int pass = 0; pass < 2; ++pass) {
+            const R before = core::nrm2(size, x, 1);
+            project(size, earlier, count, x, coefficients);
+            if (core::nrm2(size, x, 1) > before / 2) return;
+        }
+    }
+
+    // x := x - V (V' x) for the vectors V, or vector by vector.
     void project(i64 size, const T* earlier, i64 count, R* x, R* coefficients) const
     {
         if constexpr (is_complex<T>) {
