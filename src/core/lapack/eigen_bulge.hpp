@@ -16,6 +16,11 @@ namespace vok::core {
 
 // LAPACK's larfg, without its care for numbers whose squares overflow or vanish
 // where there are none. `squares` is the sum of the squares in x.
+//
+//     H = I - tau v v',  H' (alpha, x) = (beta, 0)
+//     v = (1, x / (alpha - beta)),  tau = (beta - alpha) / beta
+//
+// beta is as long as (alpha, x), with the sign that keeps alpha - beta large.
 template <class T> T make_reflector(i64 size, T& alpha, T* x, Real<T> squares)
 {
     using R = Real<T>;

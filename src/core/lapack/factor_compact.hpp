@@ -102,7 +102,10 @@ template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& 
     }
 }
 
-// Makes the reflector that takes column k below the diagonal to 0, and leaves R's entry and the reflector there.
+// Makes the reflector that takes column k below the diagonal to 0, and leaves R's entry and the reflector there. For a
+// column (alpha, x) that is
+//
+//     H = I - tau v v',  v = (1, x / (alpha - beta)),  tau = (beta - alpha) / beta,  |beta| = |(alpha, x)|
 template <class T, i64 lanes>
 void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, Pack<T, lanes>& tau)
 {

@@ -165,7 +165,7 @@ void reduce_panel(bool upper, i64 n, i64 nb, T* a, i64 lda, Real<T>* e, T* tau, 
         e[position] = std::real(*top);
         *top = 1;
 
-        // w = tau A v, less half its part along v.
+        // w = tau A v, less half its part along v: w := w - tau / 2 (w' v) v.
         work.multiply(order, a + start + start * lda, lda, done.from(start), v, result);
         core::scal(order, tau[position], result, 1);
         core::axpy(order, Real<T>(-0.5) * tau[position] * dot(order, result, v), v, 1, result, 1);

@@ -54,7 +54,7 @@ public:
         }
     }
 
-    // Finds entry i and takes its column of the triangle off the entries above it.
+    // But for the scaling: x_i := x_i / (a_ii - shift), and x_k := x_k - a_ki x_i for the entries k above it.
     void find(const Triangle<T>& triangle, i64 i)
     {
         const T* const column = triangle.column(i);

@@ -127,7 +127,8 @@ private:
         return {first, last - first + 1, norm};
     }
 
-    // Solves with the shifted matrix until the vector has grown enough three times. False when it hasn't.
+    // Solves (T - shift I) y = c x and goes on with x := y, until the vector has grown enough three times. False when
+    // it hasn't. The factor is c = size |T| max(eps, |last pivot|) / max |x|.
     bool iterate(const Cluster<R>& cluster, i64 j, R shift, const SteinWork<R>& work) const
     {
         const auto& [first, size, norm] = cluster.block;
