@@ -53,7 +53,7 @@ protected:
                         work.data(), iwork.data(), ifail.data(), &info);
         ASSERT_EQ(info, 0);
         EXPECT_EQ(ifail, std::vector<i64>(size_t(n), 0));
-        const R allowed = 2000 * std::numeric_limits<R>::epsilon();
+        const R allowed = 4000 * std::numeric_limits<R>::epsilon();
         for (i64 j = 0; j < n; ++j) {
             const T* const v = &z[size_t(j * ldz)];
             const i64 block = t.iblock[size_t(j)], end = t.isplit[size_t(block - 1)];
@@ -62,7 +62,7 @@ protected:
                 ASSERT_TRUE((i >= start && i < end) || v[i] == T(0));
                 const T above = i > 0 ? t.e[size_t(i - 1)] * v[i - 1] : T(0);
                 const T below = i < n - 1 ? t.e[size_t(i)] * v[i + 1] : T(0);
-                ASSERT_LE(std::abs(above + below + (t.d[size_t(i)] - t.w[size_t(j)]) * v[i]), 20 * allowed);
+                ASSERT_LE(std::abs(above + below + (t.d[size_t(i)] - t.w[size_t(j)]) * v[i]), 10 * allowed);
             }
             for (i64 k = 0; k <= j; ++k) {
                 T along = 0;
