@@ -32,7 +32,7 @@ template <class... T> bool refuse(i64 n, i64 status, i64* info, T*... values)
 // For a diagonal d and its neighbour e.
 template <class R> bool refuse_diagonals(i64 n, R* d, const R* e, i64 status, i64* info)
 {
-    if (n < 2 || (all_finite(n, d) && all_finite(n - 1, e))) return false;
+    if (status < 1 || (all_finite(n, d) && all_finite(n - 1, e))) return false;
     return refuse(n, status, info, d);
 }
 
