@@ -69,6 +69,37 @@ Matrix constant_and_parity(i64 height)
     return a;
 }
 
+// A constant and the indicators of 20 ages, 20 periods and 39 cohorts. One of each depends on the others, and then
+// another one, as a cohort is a period less an age.
+Matrix by_age_period_and_cohort(i64 height)
+{
+    std::mt19937 bits(1);
+    Matrix a{80};
+    for (i64 i = 0; i < height; ++i) {
+        const i64 age = bits() % 20, period = bits() % 20;
+        a.rows.push_back({{0, 1}, {1 + age, 1}, {21 + period, 1}, {60 + period - age, 1}});
+    }
+    return a;
+}
+
+// Distances between the neighbours of a shaken grid, by the coordinates of the points: the whole can move and turn.
+Matrix distances(i64 side)
+{
+    const auto shifts = random_values<double>(2 * side * side);
+    Matrix a{2 * side * side};
+    for (i64 i = 0; i < side * side; ++i)
+        for (const auto& [right, down] : {std::pair<i64, i64>{1, 0}, {0, 1}, {1, 1}}) {
+            const i64 j = i + right + down * side;
+            if (i % side + right == side || i / side + down == side) continue;
+            const double x = double(right) + 0.2 * (shifts[2 * j] - shifts[2 * i]);
+            const double y = double(down) + 0.2 * (shifts[2 * j + 1] - shifts[2 * i + 1]);
+            const double length = std::hypot(x, y);
+            a.rows.push_back(
+                {{2 * i, -x / length}, {2 * i + 1, -y / length}, {2 * j, x / length}, {2 * j + 1, y / length}});
+        }
+    return a;
+}
+
 // The routines of one value type and index width.
 template <class T, class I> struct Routines;
 #define ROUTINES(T, I, p, width)                                                 \
@@ -220,6 +251,8 @@ TYPED_TEST(SparseQr, DependentColumnsGetZeros)
         {"in all fronts", with_multiples(gradient(30, 0.5), 3), 300},
         {"in fronts with few rows", with_multiples(scattered(260, 200, 2), 4), 50},
         {"in a hundred thousand rows", constant_and_parity(100000), 1},
+        {"a regression", by_age_period_and_cohort(2000), 4},
+        {"a network", distances(32), 3},
     };
     for (const auto& [name, a, dependent] : cases)
         for (const i32 threads : thread_counts) {

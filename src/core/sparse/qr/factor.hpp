@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <random>
 
 #include "core/sparse/qr/panel.hpp"
 
@@ -11,10 +12,9 @@ namespace vok::sparse::qr {
 // reflector and uses up no row; its row of R has a diagonal only, and its unknown is 0.
 constexpr i64 dead = -1;
 
-// Next to nothing is less than the least norm (times the largest one, in a matrix of small numbers), or than so many
-// roundings of the column's norm in A. A column that depends on the k below it in the tree keeps about sqrt(k)
-// roundings, so the limit grows with that root.
-constexpr double least_norm = 1e-16, least_roundings = 100, roundings_growth = 10;
+// Next to nothing is what roundings may have left of a dependent column, or less than the least norm (times the largest
+// one, in a matrix of small numbers).
+constexpr double least_norm = 1e-16;
 
 // The pools, which serve any number of factorizations.
 template <class T> struct Factor {
@@ -75,8 +75,9 @@ template <class T> struct Factor {
 };
 
 template <class T> struct Tolerances {
-    Array<T> least;  // by column number: a pivot with a smaller norm is dead; empty in the plain form
-    T dead_diagonal = 1;
+    Array<Samples<T>> z;  // by column number; empty in the plain form
+    Array<Samples<T>> w;  // beside the tree's columns
+    T least = 0, dead_diagonal = 1;
 };
 
 // A dead pivot gets the largest norm of a column with two entries or more, where that can be divided by.
@@ -102,18 +103,14 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
     const long double shortest = least_norm * std::min(1.0L, std::sqrt(most_squares));
     const T least = std::max(T(shortest), std::numeric_limits<T>::min());
 
-    Tolerances<T> tolerances{Array<T>(tree.numbers())};
-    Array<i64> below(tree.size(), 0);
+    Tolerances<T> tolerances{Array<Samples<T>>(tree.numbers()), Array<Samples<T>>(tree.columns.size()), least};
     T largest = 0;
-    for (i64 f = 0; f < tree.size(); ++f) {
-        const Front& front = tree.fronts[f];
-        for (i64 j = front.first; j < front.first + front.pivots; ++j) {
-            const long double norm = std::sqrt(columns[j].squares);
-            const double roundings = std::max(least_roundings, roundings_growth * std::sqrt(double(below[f]++)));
-            tolerances.least[j] = std::max(least, T(roundings * std::numeric_limits<T>::epsilon() * norm));
-            if (columns[j].entries > 1) largest = std::max(largest, T(norm));
-        }
-        if (front.parent >= 0) below[front.parent] += below[f];
+    std::mt19937_64 bits;
+    for (i64 j = 0; j < tree.numbers(); ++j) {
+        const T norm = T(std::sqrt(columns[j].squares));
+        const auto drawn = bits();
+        for (i64 k = 0; k < samples<T>; ++k) tolerances.z[j].values[k] = T(int8_t(drawn >> 8 * k)) / 128 * norm;
+        if (columns[j].entries > 1) largest = std::max(largest, norm);
     }
     if (std::isnormal(largest)) tolerances.dead_diagonal = largest;
     return tolerances;
@@ -123,7 +120,7 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
 // make necessary, and throws std::bad_alloc then.
 template <class T> class FrontWorker {
 public:
-    FrontWorker(Factor<T>& factor, const T* values, const Tolerances<T>& tolerances, T* store)
+    FrontWorker(Factor<T>& factor, const T* values, Tolerances<T>& tolerances, T* store)
         : factor_(factor),
           tree_(factor.tree),
           layout_(factor.layout),
@@ -171,6 +168,7 @@ public:
             }
             if (factor_.shapes[child].excess) recycle(factor_.shapes[child].excess->contribution);
         }
+        if (is_tolerant()) gather_samples(f);
     }
 
     void factorize(i64 f)
@@ -178,13 +176,14 @@ public:
         const Front& front = tree_.fronts[f];
         const i64* const stair = stair_of(front);
         const i64* const labels = factor_.shapes[f].labels;
-        const T* const least = tolerances_.least.empty() ? nullptr : &tolerances_.least[front.first];
+        const Dependence<T> dependence{samples_of(front), tolerances_.least};
         i64* const pivot_row = &factor_.pivot_row[front.first];
         PanelStep<T> step(matrix_.data(), front.width, pitch_of(front), stair, work_.data());
         const i64 rows = factor_.shapes[f].rows;
         i64 kept = 0;
-        const auto run = [&](const Panel& panel, const T* limits) {
-            const i64 live = step.run(panel, limits, room_for_panel(f, kept, panel.numbers()));
+        const auto run = [&](const Panel& panel, bool tolerant) {
+            const i64 live =
+                step.run(panel, tolerant ? &dependence : nullptr, room_for_panel(f, kept, panel.numbers()));
             if (live > 0) kept += Panel(panel.column, panel.row, live, stair).numbers();
             return live;
         };
@@ -192,7 +191,7 @@ public:
         i64 row = 0;
         for (i64 j = 0; j < front.pivots;) {
             const i64 planned = std::min({pivot_panel, front.pivots - j, rows - row});
-            const i64 live = planned > 0 ? run({j, row, planned, stair}, least) : 0;
+            const i64 live = planned > 0 ? run({j, row, planned, stair}, is_tolerant()) : 0;
             std::copy_n(labels + row, live, pivot_row + j);
             j += live;
             row += live;
@@ -202,7 +201,7 @@ public:
 
         if (factor_.contribution(f).triangular)
             for (i64 j = front.pivots; j < front.width; j += contribution_panel, row += contribution_panel)
-                run({j, row, std::min(contribution_panel, front.width - j), stair}, nullptr);
+                run({j, row, std::min(contribution_panel, front.width - j), stair}, false);
         settle_panels(f, kept);
     }
 
@@ -240,6 +239,25 @@ public:
 
 private:
     i64* stair_of(const Front& front) const { return &factor_.stairs[front.list]; }
+
+    bool is_tolerant() const { return !tolerances_.z.empty(); }
+
+    Samples<T>* samples_of(const Front& front) const { return is_tolerant() ? &tolerances_.w[front.list] : nullptr; }
+
+    void gather_samples(i64 f)
+    {
+        const Front& front = tree_.fronts[f];
+        Samples<T>* const w = samples_of(front);
+        std::copy_n(&tolerances_.z[front.first], front.pivots, w);
+        std::fill_n(w + front.pivots, front.rest(), Samples<T>(0));
+        for (const i64 child : tree_.children(f)) {
+            const Front& below = tree_.fronts[child];
+            const i64* const places = tree_.places_in_parent(below);
+            const Samples<T>* const passed = samples_of(below) + below.pivots;
+            for (i64 j = 0; j < below.rest(); ++j)
+                for (i64 k = 0; k < samples<T>; ++k) w[places[j]].values[k] += passed[j].values[k];
+        }
+    }
 
     T* contribution_row(i64 f, const Contribution& passed, i64 k) const
     {
@@ -308,7 +326,7 @@ private:
     const FrontTree& tree_;
     const Layout& layout_;
     const T* const values_;
-    const Tolerances<T>& tolerances_;
+    Tolerances<T>& tolerances_;
     T* const store_;  // of all contributions
     Array<T> matrix_, work_, panels_, spare_;
 };

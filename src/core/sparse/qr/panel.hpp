@@ -11,6 +11,7 @@
 #include <cstring>
 
 #include "core/lapack/eigen_bulge.hpp"
+#include "core/sparse/qr/dependence.hpp"
 #include "core/sparse/qr/layout.hpp"
 
 namespace vok::sparse::qr {
@@ -127,11 +128,11 @@ public:
     {
     }
 
-    // Returns how many columns got a reflector: the panel closes before one whose norm is below its entry of `least`,
-    // if that isn't null. `kept` gets the block.
-    i64 run(const Panel& planned, const T* least, T* kept)
+    // Returns how many columns got a reflector: the panel closes before one that depends on others, if `dependence`
+    // isn't null. `kept` gets the block.
+    i64 run(const Panel& planned, const Dependence<T>* dependence, T* kept)
     {
-        const i64 live = with_strip(planned.width, [&]<i64 width> { return factor<width>(planned, least); });
+        const i64 live = with_strip(planned.width, [&]<i64 width> { return factor<width>(planned, dependence); });
         if (live == 0) return 0;
         const Panel panel(planned.column, planned.row, live, stair_);
         for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch_, live, kept + i * live);
@@ -143,6 +144,12 @@ public:
             for (i64 j = behind; j < columns_; j += widest_strip)
                 with_strip(columns_ - j, [&]<i64 width> { update_strip<width>(panel, j); });
 
+        if (dependence)
+            for (i64 j = 0; j < live; ++j) {
+                const i64 pivot = panel.column + j;
+                dependence->eliminate(pivot, corner(panel) + j * pitch_ + j, behind - pivot, columns_ - pivot);
+            }
+
         for (i64 i = 0; i < live; ++i)
             for (i64 j = i; j < live; ++j) kept[i * live + j] = t_[j][i];
         return live;
@@ -152,19 +159,20 @@ private:
     T* corner(const Panel& panel) const { return front_ + panel.row * pitch_ + panel.column; }
     i64 length(const Panel& panel, i64 j) const { return std::max<i64>(stair_[panel.column + j] - panel.row - j, 1); }
 
-    template <i64 width> i64 factor(const Panel& panel, const T* least)
+    template <i64 width> i64 factor(const Panel& panel, const Dependence<T>* dependence)
     {
-        if (panel.height <= highest_in_place) return factor_strip<width>(panel, least, corner(panel), pitch_);
+        if (panel.height <= highest_in_place) return factor_strip<width>(panel, dependence, corner(panel), pitch_);
         T* const copy = work_ + panel.height;
         for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch_, width, copy + i * width);
-        const i64 live = factor_strip<width>(panel, least, copy, width);
+        const i64 live = factor_strip<width>(panel, dependence, copy, width);
         for (i64 i = 0; i < panel.height; ++i) std::copy_n(copy + i * width, width, corner(panel) + i * pitch_);
         return live;
     }
 
     // Each reflector meets the whole strip: on its left that gives the products for T, on its right the update.
-    template <i64 width> i64 factor_strip(const Panel& panel, const T* least, T* strip, i64 step)
+    template <i64 width> i64 factor_strip(const Panel& panel, const Dependence<T>* dependence, T* strip, i64 step)
     {
+        const i64 columns = std::min(width, columns_ - panel.column);
         T* const v = work_;
         for (i64 j = 0; j < panel.width; ++j) {
             T* const rows = strip + j * step;
@@ -172,7 +180,7 @@ private:
             for (i64 i = 0; i < size; ++i) v[i] = rows[i * step + j];
             T diagonal = std::exchange(v[0], 1);
             const T tau = size > 1 ? core::make_reflector(size, diagonal, v + 1, sum_of_products(1, size, v, v)) : 0;
-            if (least && std::abs(diagonal) < least[panel.column + j]) return j;
+            if (dependence && dependence->hides(panel.column + j, diagonal)) return j;
 
             const auto sum = sum_by_halves(0, size, [=](i64 first, i64 end) {
                 Strip<T, width> part;
@@ -190,6 +198,7 @@ private:
                 rows[i * step + j] = entry;
             }
             rows[j] = diagonal;
+            if (dependence) dependence->eliminate(panel.column + j, rows + j, 1, columns - j);
 
             Strip<T, width> column;
             for (i64 k = 0; k < j; ++k) column.add(-tau * products[k], t_[k]);

@@ -56,7 +56,7 @@ public:
     {
         factored_ = singular_ = false;
         factor_.drop_excess();
-        const Tolerances<T> tolerances = tolerant ? tolerances_for(tree_, values) : Tolerances<T>{};
+        Tolerances<T> tolerances = tolerant ? tolerances_for(tree_, values) : Tolerances<T>{};
         Array<T> store(factor_.layout.slot_start.back());
         FrontQueue queue(tree_, factor_.layout);
         Array<FrontWorker<T>> workers;
