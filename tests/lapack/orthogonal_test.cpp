@@ -191,6 +191,27 @@ TYPED_TEST(Orthogonal, TallMatricesAreFactoredInParts)
         }
 }
 
+// The line 1 + 2 t through a million points, on one thread, where a part could be hundreds of blocks.
+TEST(TallRounding, StaysSmallInAMillionRows)
+{
+    const ThreadCap cap(1);
+    const i64 m = 1'000'000, n = 2;
+    std::vector<float> a(size_t(m * n), 1), b(static_cast<size_t>(m));
+    for (i64 i = 0; i < m; ++i) {
+        a[size_t(m + i)] = float(i % 1000) / 1000;
+        b[size_t(i)] = 1 + 2 * a[size_t(m + i)];
+    }
+    float t[5000], work;
+    i64 info;
+    threaded::getsqr(m, n, a.data(), m, t, 5000, &work, 1, &info);
+    ASSERT_EQ(info, 0);
+    threaded::gemtsqr('L', 'T', m, 1, n, a.data(), m, t, 5000, b.data(), m, &work, 1, &info);
+    ASSERT_EQ(info, 0);
+    const float slope = b[1] / a[size_t(m + 1)];
+    EXPECT_NEAR(slope, 2, 1e-5);
+    EXPECT_NEAR((b[0] - slope * a[size_t(m)]) / a[0], 1, 1e-5);
+}
+
 // On one thread LAPACK rejects such calls, and so must several: the blocks would lie outside the arrays.
 TYPED_TEST(Orthogonal, WrongSizesAreRejectedOnEveryThreadCount)
 {

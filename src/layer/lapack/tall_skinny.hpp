@@ -49,15 +49,19 @@ constexpr double least_tall_work = 4e6;
 
 template <class T> TallCut choose_cut(i64 m, i64 n, i64 threads)
 {
-    constexpr i64 block_bytes = 1 << 20, most_block_rows = 10'000, least_rows_per_column = 4;
-    TallCut cut{m, n, 0, 1};
-    // Parts beyond the thread count let fast cores take more, while they are much taller than wide.
-    const i64 most_parts = n < 1 ? 1 : std::min(4 * threads, m / (least_rows_per_column * n));
-    const bool large = double(m) * double(n) * double(n) >= least_tall_work;
-    if (threads > 1 && most_parts >= 2 && large) cut.parts = most_parts;
-    const i64 in_cache = block_bytes / i64(sizeof(T)) / std::max<i64>(n, 1);
-    cut.block_rows = std::max(std::min(cut.parts == 1 ? m : std::max(in_cache, 4 * n), most_block_rows), n + 1);
-    return cut;
+    constexpr i64 block_bytes = 1 << 20, most_block_rows = 10'000, least_rows_per_column = 4, stacked_share = 64;
+    if (n < 1) return {m, n, most_block_rows, 1};
+    const bool shared = threads > 1 && double(m) * double(n) * double(n) >= least_tall_work;
+    const i64 in_cache = std::max(block_bytes / i64(sizeof(T)) / n, 4 * n);
+    const i64 block_rows = std::max(std::min(shared ? in_cache : m, most_block_rows), n + 1);
+
+    // Each block of a part rounds R again, and hundreds of them leave little of single precision. So a block is a part
+    // of its own, unless the stack of triangles would grow too high.
+    i64 parts = std::min(ceil_div(m, block_rows), m / (stacked_share * n));
+    // Four for each thread, or eight and so on, let fast cores take more, while parts are much taller than wide.
+    const i64 round = 4 * threads;
+    if (shared) parts = std::min(std::max<i64>(ceil_div(parts, round), 1) * round, m / (least_rows_per_column * n));
+    return {m, n, block_rows, std::max<i64>(parts, 1)};
 }
 
 // Calls copy(number) for all parts, each of which moves so many elements.
