@@ -21,7 +21,8 @@
  * any units: its residuals are those after a scaling that brings the diagonal of B near 1.
  *
  * FEAST (feast.h) filters a block of vectors, which pays for a large part of the spectrum. It first finds an interval
- * with the wanted values. It writes vectors unless their pointer is null, orthonormal ones, for a pencil in the
+ * with the wanted values. Take it for the smallest values of stiff problems, such as a beam of 200 elements, where
+ * Krylov-Schur gives up. It writes vectors unless their pointer is null, orthonormal ones, for a pencil in the
  * product of B; res is in the order of e. A is general or symmetric, and read through one triangle, but for singular
  * values. If it doesn't converge the status is VOK_SPARSE_INTERNAL_ERROR and no result is written.
  *

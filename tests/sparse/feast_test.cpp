@@ -56,6 +56,16 @@ TEST(Feast, FindsExactlyTheValuesInside)
             }
 }
 
+// The filter takes some loops to bring the Ritz value of such an eigenvalue into the interval.
+TEST(Feast, DoesNotMissAValueBesideTheEnd)
+{
+    Spectrum problem = laplacian(50, 50);
+    const double shift = problem.values[0] + 0.0057;
+    for (i64 i = 0; i < problem.a.rows; ++i) problem.a.at[{i, i}] -= shift;
+    const Found found = search(problem, 'U', -8, 0, 10);
+    EXPECT_TRUE(found.info == VOK_FEAST_SUCCESS || found.info == VOK_FEAST_TOO_FEW_VECTORS) << found.info;
+}
+
 // A diagonal matrix, whose filter is a function of its entries.
 template <class T, class Iterate> void expect_own_filter_works(Iterate iterate)
 {

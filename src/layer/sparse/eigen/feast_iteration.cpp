@@ -64,6 +64,7 @@ private:
             Array<T> gains = lengths(x);
             const Array<T> before = lengths(work_);
             for (size_t i = 0; i < gains.size(); ++i) gains[i] /= before[i];
+            if (inside().empty() && is_empty(gains)) return finish({});
 
             // A mixture of vectors from both sides of the interval has a value inside, but fades.
             Array<i64> genuine = inside();
@@ -97,7 +98,7 @@ private:
         const Array<i64> found = inside();
         const i64 count = i64(found.size());
         if (count == m0 && m0 < n) return finish(found, VOK_FEAST_TOO_FEW_VECTORS);
-        const bool steady = std::exchange(fpm[count_before], count) == count || m0 == n;
+        const bool steady = (std::exchange(fpm[count_before], count) == count && count > 0) || m0 == n;
         if (steady && have_converged(found)) return finish(found);
         return *loop > fpm[VOK_FEAST_LOOPS] ? finish(found, VOK_FEAST_NOT_CONVERGED) : i64(VOK_FEAST_EVALUATE_FILTER);
     }
@@ -145,6 +146,18 @@ private:
         for (i64 i = 0; i < m0; ++i)
             if (e[i] >= emin && e[i] <= emax) pairs.push_back(i);
         return pairs;
+    }
+
+    // A vector from inside may take some filtering until its value is there, too. But then it is among those that the
+    // filter keeps best, and |A x - e B x| / |B x|, which bounds how far from e an eigenvalue is, isn't small yet
+    // beside the distance to the interval.
+    bool is_empty(const Array<T>& gains) const
+    {
+        const T best = std::ranges::max(gains);
+        for (i64 i = 0; i < m0; ++i)
+            if (gains[size_t(i)] >= fading_share * best && std::max(emin - e[i], e[i] - emax) <= 10 * res[i] * scale)
+                return false;
+        return true;
     }
 
     bool have_converged(const Array<i64>& pairs) const
