@@ -29,6 +29,8 @@
 namespace vok::test {
 namespace {
 
+thread_local bool allocations_fail = false;
+
 void linger() { std::this_thread::sleep_for(std::chrono::microseconds(200)); }
 
 // The most threads that were in visit() at the same time. Each stays long enough for all others to come.
@@ -360,6 +362,23 @@ TEST_F(Runner, EndsItsWorkInACancelledLoopAndRoundsAsTheCaller)
     EXPECT_EQ(downward, 100);
 }
 
+// A region of so many runners has more lanes than fit in place.
+TEST_F(Runner, NeedsNoMemory)
+{
+    const tbb::global_control many(tbb::global_control::max_allowed_parallelism, 40);
+    tbb::task_arena(40).execute([] {
+        std::atomic<i64> pieces = 0, calls = 0;
+        allocations_fail = true;
+        EXPECT_NO_THROW(run_parallel(1000, [&](i64) { ++pieces; }));
+        EXPECT_NO_THROW(run_on_demand(40, [&](Reserve& reserve, i64) {
+            if (calls++ == 0) reserve.call(3);
+        }));
+        allocations_fail = false;
+        EXPECT_EQ(pieces, 1000);
+        EXPECT_GE(calls, 1);
+    });
+}
+
 TEST_F(Runner, HandsExceptionsToTheCaller)
 {
     const auto fail = [](i64 piece) {
@@ -372,6 +391,21 @@ TEST_F(Runner, HandsExceptionsToTheCaller)
 
 }  // namespace
 }  // namespace vok::test
+
+[[gnu::noinline]] void* operator new(size_t size, std::align_val_t alignment)
+{
+    void* block = nullptr;
+    if (vok::test::allocations_fail || posix_memalign(&block, size_t(alignment), size) != 0) throw std::bad_alloc();
+    return block;
+}
+[[gnu::noinline]] void* operator new(size_t size)
+{
+    return operator new(size, std::align_val_t(__STDCPP_DEFAULT_NEW_ALIGNMENT__));
+}
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, size_t) noexcept { std::free(block); }
+void operator delete(void* block, std::align_val_t) noexcept { std::free(block); }
+void operator delete(void* block, size_t, std::align_val_t) noexcept { std::free(block); }
 
 // These stand between the layer and the core's kernels.
 extern "C" void vok_blas_xdgemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,

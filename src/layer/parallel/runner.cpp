@@ -10,7 +10,10 @@
 
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <memory_resource>
+#include <new>
+#include <optional>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -130,6 +133,8 @@ struct Context : tbb::task_group_context {
 // Piece p lies in lane p mod lanes. A runner empties a lane of its own first, and then the others.
 class Lanes {
 public:
+    static constexpr i64 most_in_place = 32;  // more take the heap
+
     Lanes(i64 pieces, i64 lanes) : pieces_(pieces), lanes_(size_t(lanes), &memory_) {}
 
     // The lane that this processor had last time, whose data may still lie in its cache, or the next free one.
@@ -164,7 +169,7 @@ private:
     };
 
     const i64 pieces_;
-    alignas(Lane) char room_[32 * sizeof(Lane)];  // larger machines take the heap
+    alignas(Lane) char room_[most_in_place * sizeof(Lane)];
     std::pmr::monotonic_buffer_resource memory_{room_, sizeof(room_)};
     std::pmr::vector<Lane> lanes_;
 };
@@ -202,17 +207,20 @@ void start_runners(i64 runners, FunctionRef<void()> work)
 
 class OnDemand final : public Reserve {
 public:
-    OnDemand(i64 runners, FunctionRef<void(Reserve&, i64)> work) : work_(work), in_use_(size_t(runners)) {}
+    OnDemand(i64 runners, FunctionRef<void(Reserve&, i64)> work)
+        : work_(work), in_use_(new (std::nothrow) std::atomic<bool>[size_t(runners)]()), runners_(in_use_ ? runners : 0)
+    {
+    }
 
     void run()
     {
-        in_use_[0] = true;
+        if (in_use_) in_use_[0] = true;
         tbb::this_task_arena::isolate([&] { group_.run_and_wait([&] { work_as(0); }); });
     }
 
     void call(i64 runners) override
     {
-        for (size_t runner = 0; runner < in_use_.size() && runners > 0; ++runner) {
+        for (i64 runner = 0; runner < runners_ && runners > 0; ++runner) {
             if (in_use_[runner].load(std::memory_order_relaxed) || in_use_[runner].exchange(true)) continue;
             group_.run([this, runner] { work_as(runner); });
             --runners;
@@ -220,15 +228,18 @@ public:
     }
 
 private:
-    void work_as(size_t runner)
+    void work_as(i64 runner)
     {
-        gate_.pass([&] { work_(*this, i64(runner)); });
-        in_use_[runner].store(false, std::memory_order_release);
+        gate_.pass([&] { work_(*this, runner); });
+        if (in_use_) in_use_[runner].store(false, std::memory_order_release);
     }
 
     const FunctionRef<void(Reserve&, i64)> work_;
-    std::vector<std::atomic<bool>> in_use_;  // the number's runner is at work, or called and on its way
-    const Latest latest_;                    // whoever waits in an earlier region sees it and leaves
+    // Tells whether the number's runner is at work, or called and on its way. Without memory for it, the caller's
+    // thread works alone.
+    const std::unique_ptr<std::atomic<bool>[]> in_use_;
+    const i64 runners_;
+    const Latest latest_;  // whoever waits in an earlier region sees it and leaves
     const Gate gate_;
     Context context_;
     tbb::task_group group_{context_};
@@ -251,7 +262,14 @@ void detail::share_pieces(i64 pieces, i64 runners, Order order, FunctionRef<void
         for (i64 piece = 0; piece < pieces; ++piece) body(piece, 0);
         return;
     }
-    Lanes lanes(pieces, runners);
+    std::optional<Lanes> room;
+    try {
+        room.emplace(pieces, runners);
+    } catch (const std::bad_alloc&) {
+        runners = Lanes::most_in_place;
+        room.emplace(pieces, runners);
+    }
+    Lanes& lanes = *room;
     if (order == Order::any) return start_runners(runners, [&] { lanes.empty_from(lanes.claim(), body); });
 
     alignas(64) std::atomic<i64> next = 0;
