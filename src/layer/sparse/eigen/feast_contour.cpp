@@ -16,7 +16,12 @@ struct Node {
     std::complex<double> point, weight;
 };
 
-// Gauss-Legendre quadrature, from the eigenproblem of the polynomials' recurrence.
+// With z = centre + spoke and spoke = radius exp(i pi (1 + t) / 2), the filter is
+//
+//     1 / (2 pi i) integral of (z B - A)^-1 B dz = 1/2 integral over -1 < t < 1 of Re(spoke (z B - A)^-1 B) dt.
+//
+// Gauss-Legendre quadrature takes the places t from the eigenproblem of the polynomials' recurrence. Their weights are
+// 2 v^2, where v is the first entry of the eigenvector.
 Array<Node> half_circle(double centre, double radius, i64 points)
 {
     const size_t size = size_t(points);
