@@ -402,10 +402,10 @@ TEST_F(Runner, HandsExceptionsToTheCaller)
 {
     return operator new(size, std::align_val_t(__STDCPP_DEFAULT_NEW_ALIGNMENT__));
 }
-void operator delete(void* block) noexcept { std::free(block); }
-void operator delete(void* block, size_t) noexcept { std::free(block); }
-void operator delete(void* block, std::align_val_t) noexcept { std::free(block); }
-void operator delete(void* block, size_t, std::align_val_t) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, std::align_val_t) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, size_t, std::align_val_t) noexcept { std::free(block); }
 
 // These stand between the layer and the core's kernels.
 extern "C" void vok_blas_xdgemm(const char* transa, const char* transb, const int64_t* m, const int64_t* n,
