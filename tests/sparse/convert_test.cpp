@@ -139,8 +139,10 @@ TYPED_TEST(SparseConvert, BlocksOfOneEntryMakeCsr)
     using I = typename TestFixture::I;
     const Reference<T> a = sample<T>(6, 12);
     for (const Storage& source : storages) {
-        const auto from = owned<I>([&](auto dest) { return this->from_dense(a, 101, 0, source, dest); });
-        const auto to = owned<I>([&](auto dest) { return api::convert_bsr(from.get(), I(1), 101, 10, dest); });
+        const auto from =
+            owned<I>([&](auto dest) { return this->from_dense(a, VOK_SPARSE_ROW_MAJOR, 0, source, dest); });
+        const auto to =
+            owned<I>([&](auto dest) { return api::convert_bsr(from.get(), I(1), VOK_SPARSE_ROW_MAJOR, 10, dest); });
         EXPECT_EQ(to->format, source.format == sparse::bsr ? sparse::bsr : sparse::csr) << source.name;
         EXPECT_EQ((dense<T>(to.get(), a.rows, a.cols)), a) << source.name;
     }
@@ -278,7 +280,10 @@ TEST(SparseConvertLarge, BlocksOfAVeryWideMatrix)
                                values.data());
     });
     const auto expected = nonzeros(matrix.get());
-    for (const auto [size, layout, blocks] : {std::array{2, 101, 4}, {4, 102, 3}, {4, 101, 3}, {2, 102, 12}}) {
+    for (const auto [size, layout, blocks] : {std::array<i32, 3>{2, VOK_SPARSE_ROW_MAJOR, 4},
+                                              {4, VOK_SPARSE_COLUMN_MAJOR, 3},
+                                              {4, VOK_SPARSE_ROW_MAJOR, 3},
+                                              {2, VOK_SPARSE_COLUMN_MAJOR, 12}}) {
         matrix = owned<i64>([&](auto dest) { return api::convert_bsr(matrix.get(), i64(size), layout, 10, dest); });
         EXPECT_EQ(matrix->matrix->nnz, blocks);
         EXPECT_TRUE(nonzeros(matrix.get()) == expected) << size;
@@ -292,7 +297,8 @@ TYPED_TEST(SparseConvert, SurvivesMissingMemory)
     using I = typename TestFixture::I;
     const Reference<T> a = sample<T>(6, 12);
     for (const Storage& source : storages) {
-        const auto from = owned<I>([&](auto dest) { return this->from_dense(a, 101, 0, source, dest); });
+        const auto from =
+            owned<I>([&](auto dest) { return this->from_dense(a, VOK_SPARSE_ROW_MAJOR, 0, source, dest); });
         for (const Storage& target : storages) {
             i32 status = VOK_SPARSE_NO_MEMORY;
             for (i64 allowed = 0; status == VOK_SPARSE_NO_MEMORY; ++allowed) {
@@ -335,21 +341,24 @@ TEST(SparseConvertStatus, WrongArguments)
          VOK_SPARSE_NOT_INITIALISED},
         {"result over the source", api::convert_csc(a.get(), 10, &same), VOK_SPARSE_NOT_SUPPORTED},
         {"unknown operation", api::convert_coo(a.get(), 13, &to), VOK_SPARSE_INVALID_VALUE},
-        {"no block size", api::convert_bsr(a.get(), 0, 101, 10, &to), VOK_SPARSE_INVALID_VALUE},
+        {"no block size", api::convert_bsr(a.get(), 0, VOK_SPARSE_ROW_MAJOR, 10, &to), VOK_SPARSE_INVALID_VALUE},
         {"unknown block layout", api::convert_bsr(a.get(), 2, 100, 10, &to), VOK_SPARSE_INVALID_VALUE},
-        {"blocks that don't fit", api::convert_bsr(a.get(), 3, 101, 10, &to), VOK_SPARSE_INVALID_VALUE},
-        {"no dense matrix", api::convert_dense(as<double>, a.get(), general, 101, 4, static_cast<double*>(nullptr)),
-         VOK_SPARSE_NOT_INITIALISED},
-        {"short leading dimension", dense(general, 101, 3), VOK_SPARSE_INVALID_VALUE},
-        {"unknown layout", dense(general, 100, 4), VOK_SPARSE_INVALID_VALUE},
-        {"only general matrices to dense", dense(symmetric, 101, 4), VOK_SPARSE_INVALID_VALUE},
-        {"another value type",
-         api::convert_dense(as<float>, a.get(), general, 101, 4, reinterpret_cast<float*>(&result[0])),
+        {"blocks that don't fit", api::convert_bsr(a.get(), 3, VOK_SPARSE_ROW_MAJOR, 10, &to),
          VOK_SPARSE_INVALID_VALUE},
-        {"no rows", compress(0, 101, 4, 0, general), VOK_SPARSE_INVALID_VALUE},
-        {"short dense rows", compress(1, 101, 3, 0, general), VOK_SPARSE_INVALID_VALUE},
-        {"unknown base", compress(1, 101, 4, 2, general), VOK_SPARSE_INVALID_VALUE},
-        {"only general matrices from dense", compress(1, 101, 4, 0, symmetric), VOK_SPARSE_INVALID_VALUE},
+        {"no dense matrix",
+         api::convert_dense(as<double>, a.get(), general, VOK_SPARSE_ROW_MAJOR, 4, static_cast<double*>(nullptr)),
+         VOK_SPARSE_NOT_INITIALISED},
+        {"short leading dimension", dense(general, VOK_SPARSE_ROW_MAJOR, 3), VOK_SPARSE_INVALID_VALUE},
+        {"unknown layout", dense(general, 100, 4), VOK_SPARSE_INVALID_VALUE},
+        {"only general matrices to dense", dense(symmetric, VOK_SPARSE_ROW_MAJOR, 4), VOK_SPARSE_INVALID_VALUE},
+        {"another value type",
+         api::convert_dense(as<float>, a.get(), general, VOK_SPARSE_ROW_MAJOR, 4, reinterpret_cast<float*>(&result[0])),
+         VOK_SPARSE_INVALID_VALUE},
+        {"no rows", compress(0, VOK_SPARSE_ROW_MAJOR, 4, 0, general), VOK_SPARSE_INVALID_VALUE},
+        {"short dense rows", compress(1, VOK_SPARSE_ROW_MAJOR, 3, 0, general), VOK_SPARSE_INVALID_VALUE},
+        {"unknown base", compress(1, VOK_SPARSE_ROW_MAJOR, 4, 2, general), VOK_SPARSE_INVALID_VALUE},
+        {"only general matrices from dense", compress(1, VOK_SPARSE_ROW_MAJOR, 4, 0, symmetric),
+         VOK_SPARSE_INVALID_VALUE},
     };
     for (const auto& call : calls) EXPECT_EQ(call.status, call.expected) << call.what;
     EXPECT_EQ(to, nullptr);
@@ -386,7 +395,7 @@ TEST(SparseConvertStatus, IndexOutsideTheMatrix)
                     << source->format << " to " << target.name;
             EXPECT_EQ(to, nullptr);
         }
-        EXPECT_EQ(api::convert_dense(as<double>, source.get(), general, 101, 2, result.data()),
+        EXPECT_EQ(api::convert_dense(as<double>, source.get(), general, VOK_SPARSE_ROW_MAJOR, 2, result.data()),
                   VOK_SPARSE_INVALID_VALUE);
     }
     EXPECT_EQ(result, std::vector<double>(16, -1));

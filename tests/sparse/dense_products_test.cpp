@@ -190,28 +190,34 @@ TEST(DenseProducts, RefusedCallsLeaveTheResultAlone)
     const Matrix odd({sparse::bsr, 0, 2, true}, 1, 1, one);
     const Stored<float, i32> single({}, 4, 3, one);
     std::vector<double> b(16, 1), c(16, 1);
-    const auto sp2md = [&](const auto& x, const auto& y, i32 layout = 101, i32 ldc = 4, Descr descr = plain) {
+    const auto sp2md = [&](const auto& x, const auto& y, i32 layout = VOK_SPARSE_ROW_MAJOR, i32 ldc = 4,
+                           Descr descr = plain) {
         return vok_sparse_d_sp2md_i4(10, plain, x.get(), 10, descr, y.get(), 1, 0, c.data(), layout, ldc);
     };
     const auto syrkd = [&](i32 operation, const auto& x, i32 ldc) {
-        return vok_sparse_d_syrkd_i4(operation, x.get(), 1, 0, c.data(), 101, ldc);
+        return vok_sparse_d_syrkd_i4(operation, x.get(), 1, 0, c.data(), VOK_SPARSE_ROW_MAJOR, ldc);
     };
-    const auto syprd = [&](i32 operation, const auto& x, i32 ldb, i32 ldc, i32 layout = 101) {
-        return vok_sparse_d_syprd_i4(operation, x.get(), b.data(), 101, ldb, 1, 0, c.data(), layout, ldc);
+    const auto syprd = [&](i32 operation, const auto& x, i32 ldb, i32 ldc, i32 layout = VOK_SPARSE_ROW_MAJOR) {
+        return vok_sparse_d_syprd_i4(operation, x.get(), b.data(), VOK_SPARSE_ROW_MAJOR, ldb, 1, 0, c.data(), layout,
+                                     ldc);
     };
-    const std::vector<i32> invalid{sp2md(wide, wide),         sp2md(wide, tall, 103, 4, {21, 40, 50}),
-                                   sp2md(wide, tall, 101, 2), syrkd(13, twos, 4),
-                                   syrkd(10, tall, 3),        syrkd(11, wide, 3),
-                                   syprd(9, wide, 4, 4),      syprd(10, wide, 3, 4),
+    const std::vector<i32> invalid{sp2md(wide, wide),
+                                   sp2md(wide, tall, 103, 4, {21, 40, 50}),
+                                   sp2md(wide, tall, VOK_SPARSE_ROW_MAJOR, 2),
+                                   syrkd(13, twos, 4),
+                                   syrkd(10, tall, 3),
+                                   syrkd(11, wide, 3),
+                                   syprd(9, wide, 4, 4),
+                                   syprd(10, wide, 3, 4),
                                    syprd(11, wide, 4, 3)};
     EXPECT_EQ(invalid, std::vector<i32>(invalid.size(), VOK_SPARSE_INVALID_VALUE));
     const std::vector<i32> unsupported{sp2md(coo, coo),       sp2md(wide, twos),
                                        sp2md(twos, threes),   sp2md(twos, odd),
-                                       sp2md(wide, single),   sp2md(wide, tall, 101, 4, {20, 40, 51}),
+                                       sp2md(wide, single),   sp2md(wide, tall, VOK_SPARSE_ROW_MAJOR, 4, {20, 40, 51}),
                                        syrkd(10, twos, 4),    syrkd(11, single, 4),
-                                       syprd(10, twos, 4, 4), syprd(10, wide, 4, 4, 102)};
+                                       syprd(10, twos, 4, 4), syprd(10, wide, 4, 4, VOK_SPARSE_COLUMN_MAJOR)};
     EXPECT_EQ(unsupported, std::vector<i32>(unsupported.size(), VOK_SPARSE_NOT_SUPPORTED));
-    EXPECT_EQ(vok_sparse_d_syrkd_i4(13, nullptr, 1, 0, c.data(), 101, 4), VOK_SPARSE_NOT_INITIALISED);
+    EXPECT_EQ(vok_sparse_d_syrkd_i4(13, nullptr, 1, 0, c.data(), VOK_SPARSE_ROW_MAJOR, 4), VOK_SPARSE_NOT_INITIALISED);
     EXPECT_EQ(c, b);
 }
 

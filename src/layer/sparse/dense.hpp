@@ -19,51 +19,54 @@ template <class T> struct Dense {
     T& operator()(i64 row, i64 column) const { return values[by_rows() ? row * ld + column : row + column * ld]; }
 };
 
-// The rows or columns of a dense matrix without their zeros.
+// The rows of a dense matrix without their zeros, or with `by_columns` its columns. Either are the lines of the result.
 template <class T, class I> i32 compress(const Dense<const T>& from, bool by_columns, FormatRecord<I>& to)
 {
     to.sorted = 1;
     const i64 lines = by_columns ? from.cols : from.rows, width = by_columns ? from.rows : from.cols;
     const i64 base = to.index_base;
-    // Lines that lie across the stored ones are read some at a time, so that no cache line is read in vain.
-    constexpr i64 most_together = 16;
-    const i64 together = by_columns == from.by_rows() ? most_together : 1;
-    const auto for_entries = [&](i64 first, i64 last, const auto& take) {
-        for (i64 place = 0; place < width; ++place)
+    // The numbers of a line that lies across the stored ones are far apart. So a group of neighbours is read side by
+    // side, which uses the whole of each cache line: 64 bytes hold 16 numbers at most.
+    constexpr i64 largest_group = 16;
+    const bool lies_across = by_columns == from.by_rows();
+    const i64 group = lies_across ? largest_group : 1;
+    // Calls take(line, index, value) for what the lines of a group hold besides zeros, for each line by rising index.
+    const auto visit_group = [&](i64 first, i64 last, const auto& take) {
+        for (i64 index = 0; index < width; ++index)
             for (i64 line = first; line < last; ++line) {
-                const T value = by_columns ? from(place, line) : from(line, place);
-                if (value != T(0)) take(line, place, value);
+                const T value = by_columns ? from(index, line) : from(line, index);
+                if (value != T(0)) take(line, index, value);
             }
     };
-    std::vector<I> counts(static_cast<size_t>(lines));
+    std::vector<I> counts(static_cast<size_t>(lines));  // the entries of each line
     const auto count = [&](i64 first, i64 last) {
         i64 entries = 0;
-        for (i64 line = first; line < last; line += together)
-            for_entries(line, std::min(line + together, last), [&](i64 at, i64, T) {
-                ++counts[size_t(at)];
+        for (i64 top = first; top < last; top += group)
+            visit_group(top, std::min(top + group, last), [&](i64 line, i64, T) {
+                ++counts[size_t(line)];
                 ++entries;
             });
         return entries;
     };
     const auto fill = [&](i64 first, i64 last, i64 position) {
-        for (i64 line = first; line < last; line += together) {
-            i64 next[most_together];
-            const i64 end = std::min(line + together, last);
-            for (i64 i = line; i < end; ++i) {
-                to.rows_start[i] = I(position + base);
-                next[i - line] = position;
-                position += counts[size_t(i)];
+        for (i64 top = first; top < last; top += group) {
+            const i64 end = std::min(top + group, last);
+            i64 next[largest_group];  // where the next entry of each line of the group goes
+            for (i64 line = top; line < end; ++line) {
+                to.rows_start[line] = I(position + base);
+                next[line - top] = position;
+                position += counts[size_t(line)];
             }
-            for_entries(line, end, [&](i64 at, i64 place, T value) {
-                const i64 entry = next[at - line]++;
-                to.col_indx[entry] = I(place + base);
-                static_cast<T*>(to.values)[entry] = value;
+            visit_group(top, end, [&](i64 line, i64 index, T value) {
+                const i64 at = next[line - top]++;
+                to.col_indx[at] = I(index + base);
+                static_cast<T*>(to.values)[at] = value;
             });
         }
     };
+    const i64 work = lines * width / 4;  // in entries: most numbers are zeros, which are only looked at
     return count_and_fill(
-        cut_evenly(lines, lines * width / 4), count,
-        [&](i64 entries) { return allocate(to, lines, entries, sizeof(T)); }, fill);
+        cut_evenly(lines, work), count, [&](i64 entries) { return allocate(to, lines, entries, sizeof(T)); }, fill);
 }
 
 template <class T> void clear(const Dense<T>& to)
