@@ -8,6 +8,7 @@
 namespace vok::test {
 namespace {
 
+using sparse::DiagData;
 using sparse::FormatRecord;
 using sparse::Handle;
 
@@ -111,9 +112,10 @@ TYPED_TEST(SparseHandle, KeepsItsTranspose)
                                           dest);
                 });
                 const auto handle = owned<i32>([&](auto dest) {
-                    return format == sparse::csr   ? api::convert_csr(source.get(), 10, dest)
-                           : format == sparse::csc ? api::convert_csc(source.get(), 10, dest)
-                                                   : api::convert_bsr(source.get(), 3, 102, 10, dest);
+                    return format == sparse::csr ? api::convert_csr(source.get(), 10, dest)
+                           : format == sparse::csc
+                               ? api::convert_csc(source.get(), 10, dest)
+                               : api::convert_bsr(source.get(), 3, VOK_SPARSE_COLUMN_MAJOR, 10, dest);
                 });
                 ASSERT_EQ(api::transposeMatrix(handle.get(), first), VOK_SPARSE_SUCCESS);
                 const FormatRecord<i32>* kept = handle->transpose;
@@ -140,10 +142,10 @@ TYPED_TEST(SparseHandle, FindsAndInvertsTheDiagonal)
     const auto handle = owned<i32>([&](auto dest) {
         return api::create_csr(as<T>, dest, 1, 4, 4, &starts[0], &starts[1], columns.data(), values.data());
     });
-    FormatRecord<i32>& record = *handle->matrix;
-    EXPECT_EQ((ensure_diag<T>(record, general, true)), VOK_SPARSE_NOT_SUPPORTED);
     ASSERT_EQ(sparse::ensure_sorted<T>(*handle), VOK_SPARSE_SUCCESS);
     EXPECT_EQ(columns, (std::vector<i32>{3, 1, 4, 2, 1})) << "the caller's array";
+    FormatRecord<i32>& record = handle->sorted_lines();
+    EXPECT_EQ((ensure_diag<T>(record, general, true)), VOK_SPARSE_NOT_SUPPORTED);
 
     // Positions for a unit diagonal first; the values when they are asked for.
     ASSERT_EQ((ensure_diag<T>(record, triangular(VOK_SPARSE_LOWER, VOK_SPARSE_UNIT), true)), VOK_SPARSE_SUCCESS);
@@ -162,18 +164,20 @@ TYPED_TEST(SparseHandle, FindsAndInvertsTheDiagonal)
     EXPECT_EQ(record.diag_data->zero_diag_count, 1);
 
     // Other entries: nothing that was derived from the old ones remains.
+    ASSERT_EQ(api::transposeMatrix(handle.get(), VOK_SPARSE_TRANSPOSE), VOK_SPARSE_SUCCESS);
     values[1] = T(4);
     columns = {1, 2, 3, 4, 1};
     starts = {0, 1, 2, 3, 4};
     std::vector<i32> from_zero{0, 1, 2, 3};
-    ASSERT_EQ(api::transposeMatrix(handle.get(), VOK_SPARSE_TRANSPOSE), VOK_SPARSE_SUCCESS);
     ASSERT_EQ(api::set_csr_data_arrays(as<T>, handle.get(), 0, 0, 1, 0, &starts[0], &starts[1], from_zero.data(),
                                        values.data()),
               VOK_SPARSE_SUCCESS);
     EXPECT_EQ(handle->transpose, nullptr);
-    ASSERT_EQ((ensure_diag<T>(record, triangular(VOK_SPARSE_LOWER), true)), VOK_SPARSE_SUCCESS);
-    EXPECT_EQ(static_cast<const T*>(record.diag_data->inverse_block->diag_inverse)[1], T(0.25));
-    EXPECT_EQ(record.diag_data->missing_diag_count, 0);
+    ASSERT_EQ(sparse::ensure_sorted<T>(*handle), VOK_SPARSE_SUCCESS);
+    ASSERT_EQ((ensure_diag<T>(handle->sorted_lines(), triangular(VOK_SPARSE_LOWER), true)), VOK_SPARSE_SUCCESS);
+    const DiagData<i32>& others = *handle->sorted_lines().diag_data;
+    EXPECT_EQ(static_cast<const T*>(others.inverse_block->diag_inverse)[1], T(0.25));
+    EXPECT_EQ(others.missing_diag_count, 0);
 }
 
 TYPED_TEST(SparseHandle, FactorsDiagonalBlocks)
@@ -316,7 +320,8 @@ TYPED_TEST(SparseHandle, ArraysGoFromHandleToHandle)
     ASSERT_EQ(api::set_csc_data_arrays(as<T>, other_columns.get(), 0, 0, 0, base, starts, ends, indices, values), 0);
     EXPECT_EQ((test::dense<T>(other_columns.get(), 6, 12)), a);
 
-    const auto blocks = copy_of([](auto* from, auto dest) { return api::convert_bsr(from, 3, 102, 10, dest); });
+    const auto blocks =
+        copy_of([](auto* from, auto dest) { return api::convert_bsr(from, 3, VOK_SPARSE_COLUMN_MAJOR, 10, dest); });
     ASSERT_EQ(
         api::export_bsr(as<T>, blocks.get(), &base, &layout, &rows, &cols, &block, &starts, &ends, &indices, &values),
         0);

@@ -53,12 +53,13 @@ struct Use {
     std::function<i32(Matrix*, Vector& x)> call;
     i32 columns = 1;
 
-    Vector result(const Given& given) const
+    Vector result(Matrix* a) const
     {
-        Vector x = random_values<double>(i64(given.get()->rows) * given.get()->matrix->block_size * columns);
-        EXPECT_EQ(call(given.get(), x), 0) << name;
+        Vector x = random_values<double>(i64(a->rows) * a->matrix->block_size * columns);
+        EXPECT_EQ(call(a, x), 0) << name;
         return x;
     }
+    Vector result(const Given& given) const { return result(given.get()); }
 };
 
 Use product(const char* name, i32 operation, Descr descr)
@@ -190,6 +191,88 @@ TEST(Optimize, EveryStepOfATimeLoopFindsTheSameHints)
     const i64 first = hints();
     step();
     EXPECT_EQ(hints(), first);
+}
+
+struct Exported {
+    i32 base = 0, layout = 0, rows = 0, cols = 0, order = 1, *starts = nullptr, *ends = nullptr, *indices = nullptr;
+    double* values = nullptr;
+
+    explicit Exported(Matrix* a)
+    {
+        EXPECT_EQ(a->format == sparse::bsr
+                      ? api::export_bsr(as<double>, a, &base, &layout, &rows, &cols, &order, &starts, &ends, &indices,
+                                        &values)
+                      : api::export_csr(as<double>, a, &base, &rows, &cols, &starts, &ends, &indices, &values),
+                  0);
+    }
+    bool operator==(const Exported&) const = default;
+
+    template <class Visit> void each_entry(const Visit& visit) const
+    {
+        for (i32 row = 0; row < rows; ++row)
+            for (i32 k = starts[row] - base; k < ends[row] - base; ++k)
+                visit(row, indices[k], values + k * order * order);
+    }
+
+    std::vector<std::pair<i32, double>> entries() const
+    {
+        std::vector<std::pair<i32, double>> list;
+        each_entry([&](i32, i32 index, const double* block) { list.emplace_back(index, *block); });
+        return list;
+    }
+};
+
+// Neighbouring columns change places, but for the diagonal. So rows that were in order aren't any more.
+void give_another_pattern(const Exported& a)
+{
+    a.each_entry([&](i32 row, i32& index, double*) {
+        const i32 column = index - a.base, other = column ^ 1;
+        if (column != row && other != row && other < a.cols) index = other + a.base;
+    });
+}
+
+// Whatever a handle had prepared, and whoever has sorted or copied its arrays since: the next optimize reads those that
+// an export tells, and leaves them alone.
+TEST(Optimize, ReadsWhatAnExportTells)
+{
+    const struct {
+        const char* name;
+        std::function<i32(Matrix*)> call;
+    } changes[] = {{"none", [](Matrix*) { return 0; }},
+                   {"order", [](Matrix* a) { return api::order(a); }},
+                   {"three arrays", [](Matrix* a) { return api::convert_to_3_arrays_in_place(as<double>, a); }},
+                   {"own arrays", [](Matrix* a) { return api::copy_sparse_matrix(a); }}};
+    const ThreadCap cap(8);
+    for (const Kind kind : {Kind::tidy, Kind::untidy, Kind::blocks_of_3, Kind::blocks_of_4})
+        for (const auto& [name, call] : changes)
+            for (const bool same_pattern : {true, false}) {
+                SCOPED_TRACE(testing::Message() << name << ", " << int(kind) << ", same pattern " << same_pattern);
+                const std::vector<Use> uses = uses_of(kind);
+                const Given given(kind);
+                for (const Use& use : uses) ASSERT_EQ(use.announce(given.get()), 0);
+                ASSERT_EQ(api::optimize(given.get()), 0);
+                const auto* const analysis = sparse::analysis_of<double>(*given.get(), lower);
+                ASSERT_EQ(call(given.get()), 0);
+
+                const Exported told(given.get());
+                if (!same_pattern) give_another_pattern(told);
+                told.each_entry([&](i32 row, i32, double* block) {
+                    for (i32 i = 0; i < told.order * told.order; ++i) block[i] *= 1 + (row + i) % 3 / 8.;
+                });
+                const auto entries = told.entries();
+                const auto fresh = owned<i32>([&](auto** to) { return api::copy(given.get(), general, to); });
+                for (Matrix* a : {given.get(), fresh.get()}) {
+                    for (const Use& use : uses) ASSERT_EQ(use.announce(a), 0);
+                    ASSERT_EQ(api::optimize(a), 0);
+                }
+                EXPECT_TRUE(Exported(given.get()) == told && told.entries() == entries);
+                const bool kept = analysis == sparse::analysis_of<double>(*given.get(), lower);
+                EXPECT_TRUE(kept || kind != Kind::tidy || !same_pattern) << "only the values are new";
+                for (const Use& use : uses) {
+                    SCOPED_TRACE(use.name);
+                    expect_near(use.result(given.get()), use.result(fresh.get()), 1e-12);
+                }
+            }
 }
 
 // After copy_sparse_matrix the caller's arrays may be gone.

@@ -222,10 +222,7 @@ template <class T, class I> struct SystemHandle {
     }
 
     sparse::Handle<I>* get() const { return handle.get(); }
-    const sparse::Analysis<T, I>* analysis(i32 fill) const
-    {
-        return sparse::analysis_of<T>(sparse::two_sided(*handle, fill));
-    }
+    const sparse::Analysis<T, I>* analysis(i32 fill) const { return sparse::analysis_of<T>(*handle, fill); }
 };
 
 }  // namespace vok::test

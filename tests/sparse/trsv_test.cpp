@@ -73,8 +73,15 @@ TYPED_TEST(Trsv, SolvesWithAndWithoutPreparation)
             for (const Solve& solve : solves)
                 if (way.calls) api::set_trsv_hint(a.get(), solve.operation, solve.descr, I(way.calls));
             ASSERT_EQ(api::optimize(a.get()), 0);
-            const bool scheduled = sample.for_threads && way.threads > 1 && way.calls > 3 && way.memory == 81;
-            for (const i32 fill : {lower, upper}) EXPECT_EQ(a.analysis(fill) != nullptr, scheduled);
+            // The transposed solves are worth an analysis on one thread, too.
+            const bool worth_it = way.calls > 3 && way.memory == VOK_SPARSE_MEMORY_AGGRESSIVE;
+            for (const i32 fill : {lower, upper}) {
+                const auto* const analysis = a.analysis(fill);
+                ASSERT_EQ(analysis != nullptr, worth_it);
+                const bool gains = analysis && analysis->schedule().gains_from_threads();
+                EXPECT_EQ(gains, worth_it && sample.for_threads && way.threads > 1);
+            }
+            EXPECT_FALSE(a.handle->lower_part || a.handle->upper_part) << "nothing reads them";
             for (const Solve& solve : solves) expect_solved<T>(a.get(), solve, x, way.threads < 8);
         }
     }
@@ -202,7 +209,7 @@ TEST(TrsvStages, LeaveAHandleThatSolvesWhenMemoryEnds)
         vok_core_test_fail_allocations_after(allowed);
         status = api::optimize(a.get());
         vok_core_test_fail_allocations_after(-1);
-        ASSERT_TRUE(status == 2 || status == 5 || (status == 0 && a->lower_part->opt_data->tri_analysis)) << status;
+        ASSERT_TRUE(status == 2 || status == 5 || (status == 0 && sparse::analysis_of<double>(*a, lower))) << status;
         expect_solved<double>(a.get(), solve, x);
     }
 }

@@ -16,7 +16,7 @@ i32 add_hint(Handle<I>* matrix, OpHint<I>* Handle<I>::*list, i32 operation, Desc
         if (hint->operation == operation && same_use(hint->descr, descr) && hint->dense_layout == dense_layout &&
             hint->sor_type == sor_type) {
             hint->expected_calls = expected_calls;
-            matrix->has_new_hint = true;
+            matrix->to_prepare = true;
             return VOK_SPARSE_SUCCESS;
         }
     auto* hint = new OpHint<I>;
@@ -27,7 +27,7 @@ i32 add_hint(Handle<I>* matrix, OpHint<I>* Handle<I>::*list, i32 operation, Desc
     hint->dense_layout = dense_layout;
     hint->sor_type = sor_type;
     hint->next = std::exchange(matrix->*list, hint);  // the latest hint is found first
-    matrix->has_new_hint = true;
+    matrix->to_prepare = true;
     return VOK_SPARSE_SUCCESS;
 }
 
@@ -63,6 +63,7 @@ template <class I> i32 set_memory_hint(Handle<I>* matrix, i32 usage)
     if (!matrix) return VOK_SPARSE_NOT_INITIALISED;
     if (usage != VOK_SPARSE_MEMORY_NONE && usage != VOK_SPARSE_MEMORY_AGGRESSIVE) return VOK_SPARSE_INVALID_VALUE;
     matrix->memory_hint = uint32_t(usage);
+    matrix->to_prepare = true;
     return VOK_SPARSE_SUCCESS;
 }
 

@@ -2,9 +2,9 @@
 // and 64-bit indices; the value type is known from the handle, so values are void pointers here.
 //
 // Rules that all code keeps to:
-//  - A handle's `matrix` record never changes its address. Copying, compacting and sorting replace what
-//    it holds; whatever reorders or replaces entries also forgets what was derived from them.
-//  - `original` has the caller's arrays while `matrix` has a copy of them, so that new values can be read again.
+//  - `matrix` holds the arrays that an export tells, with the values of the moment, and never changes its address. Only
+//    a call that asks for it replaces or reorders them, and forgets what was derived from the old positions.
+//  - Whatever is derived keeps the values of the last optimize, also `sorted_copy`.
 //  - Diagonal values exist only in the record that they were computed for.
 //  - nnz is for information. Arrays are sized by the lengths of the lines.
 #pragma once
@@ -142,7 +142,6 @@ template <class I> struct DiagData : CoreAllocated {
 
 // What the optimisation stages keep for a record.
 template <class I> struct OptData : CoreAllocated {
-    StageData* tri_analysis = nullptr;
     StageData* lu_bsr = nullptr;
     StageData* lu_csr = nullptr;
     StageData* dia_data = nullptr;
@@ -154,7 +153,7 @@ template <class I> struct OptData : CoreAllocated {
 
     void clear()
     {
-        for (StageData** data : {&tri_analysis, &lu_bsr, &lu_csr, &dia_data, &esb_data, &sym_unit, &sor_work})
+        for (StageData** data : {&lu_bsr, &lu_csr, &dia_data, &esb_data, &sym_unit, &sor_work})
             delete std::exchange(*data, nullptr);
     }
 };
@@ -274,10 +273,12 @@ template <class I> struct Handle : CoreAllocated {
         FormatRecord<I>* matrix = nullptr;
         CooRecord<I>* coo_matrix;  // when the format is COO
     };
-    std::unique_ptr<FormatRecord<I>> original;  // the caller's arrays, or null
+    std::unique_ptr<FormatRecord<I>> sorted_copy;  // made for routines that search the lines, unless they are in order
     FormatRecord<I>* transpose = nullptr;
     FormatRecord<I>* lower_part = nullptr;  // the full symmetric matrix of a stored triangle
     FormatRecord<I>* upper_part = nullptr;
+    std::unique_ptr<StageData> sweeps;         // what triangular solves and Gauss-Seidel steps share
+    std::unique_ptr<StageData> former_sweeps;  // the same from before, for the next optimize to take up
     // Only its positions, from the last sypr. Calls that overlap share them, and each may replace them.
     std::atomic<std::shared_ptr<const StageData>> mirror_positions;
     OpHint<I>* trsv_hints = nullptr;
@@ -288,7 +289,7 @@ template <class I> struct Handle : CoreAllocated {
     OpHint<I>* symgs_hints = nullptr;
     OpHint<I>* lu_smoother_hints = nullptr;
     OpHint<I>* sorv_hints = nullptr;
-    bool has_new_hint = false;  // since the last optimize, so the values may be others
+    bool to_prepare = false;  // a hint has come since the last optimize, or what that had prepared is gone
     StageData* qr_data = nullptr;
     bool qr_tolerant = false;  // QR looks for dependent columns; a hint, which outlives qr_data
 
@@ -310,8 +311,8 @@ template <class I> struct Handle : CoreAllocated {
         return {trsv_hints, trsm_hints, mv_hints, dotmv_hints, mm_hints, symgs_hints, lu_smoother_hints, sorv_hints};
     }
 
-    // The matrix in the arrays that the caller knows, with the values of the moment.
-    const FormatRecord<I>& as_given() const { return original ? *original : *matrix; }
+    // The lines in order, once ensure_sorted has seen to that.
+    FormatRecord<I>& sorted_lines() const { return sorted_copy ? *sorted_copy : *matrix; }
 
     // For new entries: drops everything that was computed from the old ones.
     void forget_derived()
@@ -324,6 +325,9 @@ template <class I> struct Handle : CoreAllocated {
     // For new values at the same positions: QR has analysed only these, and reads the values when it factors.
     void forget_prepared()
     {
+        to_prepare = true;
+        if (sweeps) former_sweeps = std::move(sweeps);
+        sorted_copy.reset();
         for (FormatRecord<I>** part : {&transpose, &lower_part, &upper_part}) delete std::exchange(*part, nullptr);
         for (OpHint<I>* hint : hint_lists())
             for (; hint; hint = hint->next) hint->stored_entry = hint->second_entry = nullptr;
@@ -336,7 +340,8 @@ template <class I> struct Handle : CoreAllocated {
     // there is no telling which stored function relies on them.
     void forget_positions()
     {
-        if (matrix->diag_data->cache_bits || matrix->opt_data->tri_analysis || qr_data) forget_derived();
+        delete std::exchange(qr_data, nullptr);
+        if (matrix->diag_data->cache_bits) forget_prepared();
     }
 };
 

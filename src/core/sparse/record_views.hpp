@@ -77,13 +77,18 @@ template <class View, class I> View with_known_diagonal(View view, const FormatR
     return view;
 }
 
-// Calls use(view, form) with the handle's matrix as its format needs it.
+// Calls use(view, form) with a matrix as its format needs it.
+template <class T, class I, class Use>
+auto with_view(const FormatRecord<I>& record, uint32_t format, const Form& form, const Use& use)
+{
+    if (format == bsr) return use(bsr_view<T>(record), form);
+    return use(csr_view<T>(record, false, format), format == csc ? through_transpose(form) : form);
+}
+
 template <class T, class I, class Use> auto with_view(const Handle<I>& handle, const Form& form, const Use& use)
 {
     if (handle.format == coo) return use(coo_view<T>(*handle.coo_matrix), form);
-    if (handle.format == bsr) return use(bsr_view<T>(*handle.matrix), form);
-    return use(csr_view<T>(*handle.matrix, false, handle.format),
-               handle.format == csc ? through_transpose(form) : form);
+    return with_view<T>(*handle.matrix, handle.format, form, use);
 }
 
 // Whether a routine for values of type T can compute with the handle's matrix.

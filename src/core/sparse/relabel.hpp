@@ -8,9 +8,8 @@
 
 namespace vok::sparse {
 
-// The same matrix in a handle that owns nothing and has nothing derived; the source must outlive it. With `as_given` it
-// uses the caller's arrays where the source has a copy of them.
-template <class I> std::unique_ptr<Handle<I>> shallow_clone(const Handle<I>& source, bool as_given = false)
+// The same matrix in a handle that owns nothing and has nothing derived; the source must outlive it.
+template <class I> std::unique_ptr<Handle<I>> shallow_clone(const Handle<I>& source)
 {
     auto clone = new_handle<I>(source.value_type, source.format, source.rows, source.cols);
     if (!clone) return nullptr;
@@ -30,7 +29,7 @@ template <class I> std::unique_ptr<Handle<I>> shallow_clone(const Handle<I>& sou
         return clone;
     }
     // Not conj_values: each record frees those, whoever owns its arrays.
-    const FormatRecord<I>& from = as_given ? source.as_given() : *source.matrix;
+    const FormatRecord<I>& from = *source.matrix;
     FormatRecord<I>& to = *clone->matrix;
     share(from, to);
     to.block_size = from.block_size;

@@ -11,10 +11,11 @@ template <class T, class I> i32 do_order(Handle<I>* matrix)
 {
     if (!matrix || !matrix->matrix) return VOK_SPARSE_NOT_INITIALISED;
     if (matrix->format == coo) return matrix->coo_matrix->sorted ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NOT_SUPPORTED;
-    if (matrix->matrix->sorted) return VOK_SPARSE_SUCCESS;
     if (matrix->value_type != value_type_of<T>) return VOK_SPARSE_INTERNAL_ERROR;
     const i64 lines = extent(*matrix->matrix, matrix->format).lines;
     if (!has_arrays(*matrix->matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
+    // Not by the record's flag: the arrays may have got other entries since.
+    if (are_sorted(*matrix->matrix, lines)) return VOK_SPARSE_SUCCESS;
     matrix->forget_positions();
     sort_lines<T>(*matrix->matrix, lines);
     return VOK_SPARSE_SUCCESS;
@@ -31,14 +32,9 @@ template <class I> i32 copy_sparse_matrix(Handle<I>* matrix)
     if (!matrix) return VOK_SPARSE_INTERNAL_ERROR;
     if (matrix->value_type > single_complex || matrix->format == coo) return VOK_SPARSE_NOT_SUPPORTED;
     if (!matrix->matrix || !matrix->matrix->inplace_copy) return VOK_SPARSE_INTERNAL_ERROR;
-    i32 status = VOK_SPARSE_SUCCESS;
-    if (!matrix->matrix->owns_arrays || !matrix->matrix->three_array)
-        status = for_value_type(matrix->value_type, VOK_SPARSE_NOT_SUPPORTED,
-                                [&]<class T> { return own_arrays<T>(*matrix); });
-    if (status != VOK_SPARSE_SUCCESS || !matrix->original) return status;
-    delete std::exchange(matrix->qr_data, nullptr);  // it has analysed the caller's arrays,
-    matrix->original.reset();                        // which may be freed from now on
-    return status;
+    if (matrix->matrix->owns_arrays && matrix->matrix->three_array) return VOK_SPARSE_SUCCESS;
+    return for_value_type(matrix->value_type, VOK_SPARSE_NOT_SUPPORTED,
+                          [&]<class T> { return own_arrays<T>(*matrix); });
 }
 
 template <class T, class I> i32 convert_to_3_arrays_in_place(Handle<I>* matrix)
@@ -130,7 +126,6 @@ i32 set_lines(Handle<I>& matrix, Format format, I is_sycl_cpu, I owns_arrays, I 
 {
     if (matrix.format == coo) return VOK_SPARSE_NOT_SUPPORTED;
     matrix.forget_derived();
-    matrix.original.reset();
     FormatRecord<I>& record = *matrix.matrix;
     release_arrays(record, {record.rows_start, record.col_indx, record.values}, {starts, indices, values});
     record.is_sycl_cpu = is_sycl_cpu;

@@ -21,6 +21,7 @@ constexpr i64 mirror_image = 1, diagonal = 2, repeated = 4, origin_unit = 8, fro
 // The full matrix with these origins in place of values, in sorted rows that may repeat a column.
 template <class I> i32 list_origins(const FormatRecord<I>& from, bool lower, FormatRecord<I>& to)
 {
+    to.rows = to.cols = from.rows;
     const Cuts cuts = cut_lines(from, from.rows);
     const i64 pieces = i64(cuts.size()) - 1, base = from.index_base;
     // In this order the rows of a sorted matrix come out sorted.

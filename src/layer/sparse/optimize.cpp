@@ -1,7 +1,6 @@
 // Prepares a handle for the calls that were announced.
 #include "layer/sparse/dispatch.hpp"
 #include "layer/sparse/exported.hpp"
-#include "layer/sparse/order.hpp"
 
 namespace vok::sparse {
 
@@ -56,27 +55,18 @@ template <class I> void prepare_products(Handle<I>* matrix, i32& status)
     }
 }
 
-// After a hint, everything is prepared from the caller's present values: what hints share would otherwise have some of
-// the old ones.
-template <class I> i32 renew(Handle<I>& matrix)
-{
-    if (!matrix.has_new_hint) return VOK_SPARSE_SUCCESS;
-    const i32 status = for_value_type(matrix.value_type, VOK_SPARSE_NOT_SUPPORTED,
-                                      [&]<class T> { return renew_own_arrays<T>(matrix); });
-    if (status != VOK_SPARSE_SUCCESS) return status;
-    matrix.forget_prepared();
-    matrix.has_new_hint = false;
-    return VOK_SPARSE_SUCCESS;
-}
-
 template <class I> i32 optimize(Handle<I>* matrix)
 {
     if (!matrix || !matrix->matrix) return VOK_SPARSE_NOT_INITIALISED;
-    i32 status = renew(*matrix);
-    if (status != VOK_SPARSE_SUCCESS) return status;
+    if (!matrix->to_prepare) return VOK_SPARSE_SUCCESS;
+    // All of it, from the present values: what hints share would otherwise have some old ones.
+    matrix->forget_prepared();
+    i32 status = VOK_SPARSE_SUCCESS;
     // The stages that may sort come first: sorting undoes what was prepared.
     prepare_sweeps(matrix, status);
     prepare_products(matrix, status);
+    matrix->former_sweeps.reset();
+    matrix->to_prepare = status != VOK_SPARSE_SUCCESS;
     return status;
 }
 

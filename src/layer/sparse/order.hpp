@@ -114,62 +114,61 @@ template <class T, class I> void sort_lines(FormatRecord<I>& record, i64 lines)
     });
 }
 
-// Gives the matrix three arrays of its own without gaps between the lines, and remembers those of the caller.
+// The handle's matrix in arrays of its own without gaps between the lines, or null and a status.
+template <class T, class I> std::unique_ptr<FormatRecord<I>> compact_copy(const Handle<I>& handle, i32& status)
+{
+    const FormatRecord<I>& matrix = *handle.matrix;
+    const Extent size = extent(matrix, handle.format);
+    status = VOK_SPARSE_NOT_INITIALISED;
+    if (!has_arrays(matrix, size.lines)) return nullptr;
+    status = VOK_SPARSE_NO_MEMORY;
+    auto copy = new_record<FormatRecord<I>>();
+    if (!copy) return nullptr;
+    copy->rows = matrix.rows;
+    copy->cols = matrix.cols;
+    status = compact<T>(matrix, size, false, *copy);
+    return status == VOK_SPARSE_SUCCESS ? std::move(copy) : nullptr;
+}
+
+// Gives the matrix such arrays in place of those that it has.
 template <class T, class I> i32 own_arrays(Handle<I>& handle)
 {
     FormatRecord<I>& matrix = *handle.matrix;
-    const Extent size = extent(matrix, handle.format);
-    if (!has_arrays(matrix, size.lines)) return VOK_SPARSE_NOT_INITIALISED;
-    auto copy = new_record<FormatRecord<I>>();
-    if (!copy) return VOK_SPARSE_NO_MEMORY;
-    copy->rows = matrix.rows;
-    copy->cols = matrix.cols;
-    const i32 status = compact<T>(matrix, size, false, *copy);
-    if (status != VOK_SPARSE_SUCCESS) return status;
-    const bool stay =
-        size.lines == 0 ||
-        (matrix.three_array && std::equal(copy->rows_start, copy->rows_start + size.lines + 1, matrix.rows_start));
+    i32 status;
+    const auto copy = compact_copy<T>(handle, status);
+    if (!copy) return status;
+    const i64 lines = extent(matrix, handle.format).lines;
+    const bool stay = lines == 0 || (matrix.three_array &&
+                                     std::equal(copy->rows_start, copy->rows_start + lines + 1, matrix.rows_start));
     if (!stay) handle.forget_positions();
     matrix.swap_arrays(*copy);
-    if (!copy->owns_arrays) handle.original = std::move(copy);
     return VOK_SPARSE_SUCCESS;
 }
 
-// Copies the caller's arrays again, for new values: the entries keep their positions.
-template <class T, class I> i32 renew_own_arrays(Handle<I>& handle)
-{
-    if (!handle.original) return VOK_SPARSE_SUCCESS;
-    const Extent size = extent(*handle.matrix, handle.format);
-    const auto copy = new_record<FormatRecord<I>>();
-    if (!copy) return VOK_SPARSE_NO_MEMORY;
-    const i32 status = compact<T>(*handle.original, size, false, *copy);
-    if (status != VOK_SPARSE_SUCCESS) return status;
-    copy->sorted = handle.matrix->sorted;
-    if (copy->sorted) sort_lines<T>(*copy, size.lines);
-    handle.matrix->swap_arrays(*copy);
-    return VOK_SPARSE_SUCCESS;
-}
-
-// Has the indices rise in every line, as whatever searches for a line's diagonal needs it. The caller's
-// arrays are copied first; where the handle may not do that, it sorts them in place, but not those of a
-// BSR matrix.
+// Has the indices rise in every one of the sorted_lines(), as whatever searches for a line's diagonal needs it. Where
+// the handle may not copy the stored lines, it sorts those in place, but not a caller's BSR matrix.
 template <class T, class I> i32 ensure_sorted(Handle<I>& handle)
 {
     if (handle.format == coo) return VOK_SPARSE_NOT_SUPPORTED;
     FormatRecord<I>& matrix = *handle.matrix;
+    // Positions are looked up in sorted lines only, and forgotten when the lines may be others.
+    if (handle.sorted_copy || matrix.diag_data->cache_bits) return VOK_SPARSE_SUCCESS;
     const i64 lines = extent(matrix, handle.format).lines;
-    if (matrix.sorted) return VOK_SPARSE_SUCCESS;
     if (!has_arrays(matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
-    if (!are_sorted(matrix, lines)) {
-        if (!matrix.owns_arrays && matrix.inplace_copy) {
-            const i32 status = own_arrays<T>(handle);
-            if (status != VOK_SPARSE_SUCCESS) return status;
-        } else if (!matrix.owns_arrays && handle.format == bsr) {
-            return VOK_SPARSE_NOT_SUPPORTED;
-        }
-        handle.forget_positions();
-        sort_lines<T>(matrix, lines);
+    matrix.sorted = are_sorted(matrix, lines);
+    if (matrix.sorted) return VOK_SPARSE_SUCCESS;
+    if (matrix.inplace_copy) {
+        i32 status;
+        auto copy = compact_copy<T>(handle, status);
+        if (!copy) return status;
+        sort_lines<T>(*copy, lines);
+        copy->sorted = 1;
+        handle.sorted_copy = std::move(copy);
+        return VOK_SPARSE_SUCCESS;
     }
+    if (!matrix.owns_arrays && handle.format == bsr) return VOK_SPARSE_NOT_SUPPORTED;
+    handle.forget_positions();
+    sort_lines<T>(matrix, lines);
     matrix.sorted = 1;
     return VOK_SPARSE_SUCCESS;
 }

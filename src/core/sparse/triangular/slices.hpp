@@ -43,12 +43,29 @@ struct SlicePlace {
     }
 };
 
+// An entry of the matrix whose value is added to a place that another one has already.
+template <class I> struct RepeatedEntry {
+    i64 place;
+    I source;
+    auto operator<=>(const RepeatedEntry&) const = default;
+};
+
 template <class T, class I> struct SideSlices {
+    static constexpr I nowhere = -1;
+
     Array<SlicePlace> block_starts;  // in the order of the sweep, and the end of the last block
     Array<ChunkHead<I>> heads;
     Array<T> values;
+    Array<I> sources;  // where each value stands in the matrix, or `nowhere` for an empty place
+    Array<RepeatedEntry<I>> repeated;
     Array<I> indices;
     Array<uint8_t> masks;
+
+    void take_values(const T* matrix, Slice places)
+    {
+        for (i64 place = places.first; place < places.first + places.size; ++place)
+            values[place] = sources[place] == nowhere ? T(0) : matrix[sources[place]];
+    }
 };
 
 // Calls body(rows) for the chunks of a block, which are cut from its first row on, in the order of the sweep.
@@ -103,22 +120,30 @@ public:
         return room;
     }
 
-    // Returns the room of the chunk, whose head is there already. Repeated entries that share a place add up.
-    SlicePlace write(const T* from, SideSlices<T, I>& to, SlicePlace at) const
+    // Writes all but the values, and returns the room of the chunk, whose head is there already. source(position) is
+    // where the matrix has the value of an entry.
+    template <class Source>
+    SlicePlace write(const Source& source, SideSlices<T, I>& to, SlicePlace at, Array<RepeatedEntry<I>>& repeated) const
     {
         const ChunkHead<I> head = to.heads[size_t(at.chunk)];
         const SlicePlace size = room(head);
-        T* const values = to.values.data() + at.value;
         uint8_t* const masks = to.masks.data() + at.mask;
-        std::fill_n(values, size.value, T(0));
+        std::fill_n(to.sources.data() + at.value, size.value, to.nowhere);
         std::fill_n(masks, size.mask, 0);
+        const auto put_value = [&](i64 place, i64 position) {
+            I& first = to.sources[at.value + place];
+            if (first == to.nowhere)
+                first = I(source(position));
+            else
+                repeated.push_back({at.value + place, I(source(position))});
+        };
         const auto put = [&](i64 slice, i64 slot, i64 position) {
-            values[slice * width_ + slot] += from[position];
+            put_value(slice * width_ + slot, position);
             masks[slice] |= uint8_t(1 << slot);
         };
         const i64 outer = head.outer_slices;
         write_outer(head, to.indices.data() + at.index, put);
-        if (by_row_ && distances_) write_inner_rows(from, values + outer * width_, masks + outer);
+        if (by_row_ && distances_) write_inner_rows(outer * width_, masks + outer, put_value);
         for (i64 slot = 0; slot < rows_.size && !by_row_; ++slot)
             for (i64 p = inner_[slot].begin; p < inner_[slot].end; ++p)
                 put(outer + rank(distances_, distance(slot, p)), slot, p);
@@ -179,14 +204,14 @@ private:
             }
     }
 
-    void write_inner_rows(const T* from, T* values, uint8_t* masks) const
+    template <class Put> void write_inner_rows(i64 place, uint8_t* masks, const Put& put_value) const
     {
         for (i64 step = 0; step < rows_.size; ++step) {
             const i64 slot = in_sweep_order(side_, rows_.size, step);
             const unsigned distances = masks[step] = uint8_t(row_distances_[slot]);
             for (i64 p = inner_[slot].begin; p < inner_[slot].end; ++p)
-                values[rank(distances, distance(slot, p))] += from[p];
-            values += std::popcount(distances);
+                put_value(place + rank(distances, distance(slot, p)), p);
+            place += std::popcount(distances);
         }
     }
 

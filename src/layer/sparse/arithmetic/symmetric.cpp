@@ -138,7 +138,7 @@ i32 bsr__g_n_sypr(i32 request, i32 operation, I rows, I cols, i32 a_base, const 
         const i32 status = find_positions(*b, descr->mode == VOK_SPARSE_LOWER, positions);
         if (status != VOK_SPARSE_SUCCESS) return status;
         const FormatRecord<I>& full = positions->full();
-        const Array<T> b_values = wants_values(request) ? positions->template values<T>(b->as_given()) : Array<T>();
+        const Array<T> b_values = wants_values(request) ? positions->template values<T>(*b->matrix) : Array<T>();
         factors.middle = pattern_of(full);
         values.middle = {b_values.data(), block_size, full.block_layout == column_major};
         if (descr->diag == VOK_SPARSE_UNIT) values.unit_diagonal = full.diag_data->row_positions->diag_pos;

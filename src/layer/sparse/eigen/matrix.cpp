@@ -171,7 +171,7 @@ private:
 // By a handle of our own: what the caller's has prepared may be of former values, and what we prepare isn't for later.
 template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* handle, Descr descr)
 {
-    Owned<I> own = shallow_clone(*handle, true);
+    Owned<I> own = shallow_clone(*handle);
     if (!own) throw std::bad_alloc();
     return std::make_unique<HandleMatrix<T, I>>(std::move(own), descr);
 }

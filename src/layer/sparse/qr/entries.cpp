@@ -20,7 +20,7 @@ template <class I> i32 qr_reorder(Handle<I>* matrix, const Descr* descr)
     if (matrix->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     delete std::exchange(matrix->qr_data, nullptr);
 
-    const FormatRecord<I>* const a = matrix->matrix ? &matrix->as_given() : nullptr;
+    const FormatRecord<I>* const a = matrix->matrix;
     if (!a || !has_arrays(*a, a->rows)) return VOK_SPARSE_INTERNAL_ERROR;
     const i64 entries = count_valid_entries(*a, 0, a->rows, a->cols);
     if (entries != 0 && !a->values) return VOK_SPARSE_INTERNAL_ERROR;
@@ -42,7 +42,7 @@ template <class T, class I, class Step> i32 with_factorization(Handle<I>* matrix
 template <class T, class I> i32 qr_factorize(Handle<I>* matrix, const T* other_values)
 {
     return with_factorization<T>(matrix, [&](Factorization<T>& factorization) {
-        const T* const values = other_values ? other_values : static_cast<const T*>(matrix->as_given().values);
+        const T* const values = other_values ? other_values : static_cast<const T*>(matrix->matrix->values);
         if (!values && factorization.has_entries()) return VOK_SPARSE_NOT_INITIALISED;
         factorization.factorize(values, matrix->qr_tolerant);
         return VOK_SPARSE_SUCCESS;

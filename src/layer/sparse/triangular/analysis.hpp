@@ -4,6 +4,7 @@
 
 #include "core/sparse/triangular/slices.hpp"
 #include "core/sparse/workspace.hpp"
+#include "layer/sparse/known_pattern.hpp"
 #include "layer/sparse/triangular/schedule.hpp"
 
 namespace vok::sparse {
@@ -11,7 +12,7 @@ namespace vok::sparse {
 enum class SweepKind;
 template <class T> struct SweepVectors;
 
-// The diagonal is in the cache of the handle's own matrix, also for the full matrix of one of its triangles.
+// The diagonal is in the cache of the handle's sorted lines.
 template <class T> struct Diagonal {
     const T *values = nullptr, *inverses = nullptr;  // null for ones
 };
@@ -19,8 +20,9 @@ template <class T> struct Diagonal {
 template <class T, class I> Diagonal<T> diagonal_of(const Handle<I>& handle, const Descr& descr)
 {
     if (descr.type != VOK_SPARSE_GENERAL && descr.diag == VOK_SPARSE_UNIT) return {};
-    if (!(handle.matrix->diag_data->cache_bits & values_built)) return {};
-    const DiagValues& cache = *handle.matrix->diag_data->inverse_block;
+    const DiagData<I>& diag = *handle.sorted_lines().diag_data;
+    if (!(diag.cache_bits & values_built)) return {};
+    const DiagValues& cache = *diag.inverse_block;
     return {static_cast<const T*>(cache.diag_values), static_cast<const T*>(cache.diag_inverse)};
 }
 
@@ -29,13 +31,25 @@ struct ProductTerms {
     bool lower, upper, added;
 };
 
-template <class T, class I> class Analysis : public StageData {
+struct Sides {
+    bool lower = false, upper = false;
+    bool operator==(const Sides&) const = default;
+};
+
+template <class T, class I> class Analysis : public CoreAllocated {
 public:
-    // The schedule must be the record's, for chunks of this layout. Regular chunks are found out here.
-    Analysis(const FormatRecord<I>& record, Schedule schedule, ChunkLayout layout);
+    // The schedule must be that of the rows, for chunks of this layout. Regular chunks are found out here. `origins`
+    // says where the entries come from, as list_origins does; without it they come from where they are.
+    Analysis(const SplitRows<I>& rows, const i64* origins, Sides sides, Schedule schedule, ChunkLayout layout);
+
+    // Comes before all uses, and again when the numbers at the origins are others.
+    void take_values(const T* numbers);
 
     ChunkLayout layout() const { return layout_; }
     const Schedule& schedule() const { return schedule_; }
+
+    // Those that it was made for.
+    const Sides& sides() const { return sides_; }
 
     // Whoever has it may share sweeps among threads.
     Workspace<T>& workspace() { return work_; }
@@ -51,7 +65,7 @@ public:
     void multiply(ProductTerms terms, const Diagonal<T>& diagonal, const T* x, T* y, T* dot) const;
 
 private:
-    SideSlices<T, I> slices_of(const FormatRecord<I>& record, Side side) const;
+    SideSlices<T, I> slices_of(const SplitRows<I>& a, const i64* origins, Side side) const;
     bool is_regular() const;
     template <Side side, class Use> void with_reader(i64 block, const Use& use) const;
     template <Side side, SweepKind kind>
@@ -59,22 +73,40 @@ private:
     template <Side side> void add_product(Slice blocks, const T* x, T* y) const;
 
     i64 rows_;
+    Sides sides_;
     Schedule schedule_;
     ChunkLayout layout_;
     SideSlices<T, I> lower_, upper_;
     Workspace<T> work_;  // two vectors for a Gauss-Seidel step
 };
 
-// The analysis that a record has, or null.
-template <class T, class I> Analysis<T, I>* analysis_of(const FormatRecord<I>* record)
-{
-    return record ? static_cast<Analysis<T, I>*>(record->opt_data->tri_analysis) : nullptr;
-}
+// What the hints of a fill mode ask of its analysis.
+struct Demand {
+    Sides sides;
+    bool always = false;  // not only if threads gain
+    i64 threads = 1;      // to schedule for
+    bool operator==(const Demand&) const = default;
+};
 
-// The record that has both sides of the matrix which a fill mode stands for, or null.
-template <class I> FormatRecord<I>* two_sided(const Handle<I>& handle, i32 fill)
+// What a handle keeps for its sweeps. The pattern of a program's matrix changes seldom, its values often: then only
+// those are taken anew.
+template <class T, class I> struct Sweeps : StageData {
+    struct OfFill {
+        Demand made_for;
+        std::unique_ptr<Analysis<T, I>> analysis;  // null if it wouldn't pay
+    };
+
+    KnownPattern<I> pattern;
+    std::array<OfFill, 3> by_fill;
+
+    explicit Sweeps(const FormatRecord<I>& record) : pattern(record) {}
+    OfFill& of(i32 fill) { return by_fill[size_t(fill - VOK_SPARSE_LOWER)]; }
+};
+
+// The analysis of the matrix that a fill mode stands for, or null.
+template <class T, class I> Analysis<T, I>* analysis_of(const Handle<I>& handle, i32 fill)
 {
-    return fill == VOK_SPARSE_FULL ? handle.matrix : fill == VOK_SPARSE_LOWER ? handle.lower_part : handle.upper_part;
+    return handle.sweeps ? static_cast<Sweeps<T, I>&>(*handle.sweeps).of(fill).analysis.get() : nullptr;
 }
 
 }  // namespace vok::sparse

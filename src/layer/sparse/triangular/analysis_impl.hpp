@@ -1,42 +1,43 @@
 // The functions of an analysis. They take long to compile, so only analysis_real.cpp and analysis_complex.cpp do.
 #pragma once
 
+#include <mutex>
 #include <numeric>
 
 #include "core/sparse/triangular/block_kernels.hpp"
-#include "layer/sparse/pieces.hpp"
+#include "layer/sparse/mirror.hpp"
 #include "layer/sparse/triangular/analysis.hpp"
 
 namespace vok::sparse {
 
 template <class T, class I>
-Analysis<T, I>::Analysis(const FormatRecord<I>& record, Schedule schedule, ChunkLayout layout)
-    : rows_(record.rows),
+Analysis<T, I>::Analysis(const SplitRows<I>& rows, const i64* origins, Sides sides, Schedule schedule,
+                         ChunkLayout layout)
+    : rows_(rows.rows),
+      sides_(sides),
       schedule_(std::move(schedule)),
       layout_(layout),
-      lower_(slices_of(record, Side::lower)),
-      upper_(slices_of(record, Side::upper)),
-      work_(2 * rows_)
+      lower_(sides.lower ? slices_of(rows, origins, Side::lower) : SideSlices<T, I>()),
+      upper_(sides.upper ? slices_of(rows, origins, Side::upper) : SideSlices<T, I>()),
+      work_(sides.lower && sides.upper ? 2 * rows_ : 0)
 {
     if (layout == ChunkLayout::wide && is_regular()) layout_ = ChunkLayout::regular;
 }
 
 // One pass finds the shape of each chunk and the room that it takes, a second one fills that room.
-template <class T, class I> SideSlices<T, I> Analysis<T, I>::slices_of(const FormatRecord<I>& record, Side side) const
+template <class T, class I>
+SideSlices<T, I> Analysis<T, I>::slices_of(const SplitRows<I>& a, const i64* origins, Side side) const
 {
-    const SplitRows<I> a(record);
     const i64 count = i64(schedule_.blocks().size());
     const auto rows_at = [&](i64 step) { return schedule_.blocks()[in_sweep_order(side, count, step)]; };
     SideSlices<T, I> slices;
     Array<SlicePlace>& starts = slices.block_starts;
-    const auto for_all_chunks = [&](const auto& visit) {
-        schedule_.in_portions([&](Slice steps) {
-            for (i64 step = steps.first; step < steps.first + steps.size; ++step) {
-                SlicePlace at = starts[step];
-                for_chunks(rows_at(step), chunk_rows(layout_), side,
-                           [&](Slice rows) { at = at + visit(ChunkEntries<T, I>(a, side, rows, layout_), at, step); });
-            }
-        });
+    const auto for_all_chunks = [&](Slice steps, const auto& visit) {
+        for (i64 step = steps.first; step < steps.first + steps.size; ++step) {
+            SlicePlace at = starts[step];
+            for_chunks(rows_at(step), chunk_rows(layout_), side,
+                       [&](Slice rows) { at = at + visit(ChunkEntries<T, I>(a, side, rows, layout_), at, step); });
+        }
     };
     starts.resize(count + 1);
     for (i64 step = 0; step < count; ++step)
@@ -44,20 +45,41 @@ template <class T, class I> SideSlices<T, I> Analysis<T, I>::slices_of(const For
     slices.heads.resize(starts.back().chunk);
 
     Array<SlicePlace> rooms(count);
-    for_all_chunks([&](const ChunkEntries<T, I>& chunk, const SlicePlace& at, i64 step) {
-        slices.heads[at.chunk] = chunk.head();
-        const SlicePlace room = chunk.room(slices.heads[at.chunk]);
-        rooms[step] = rooms[step] + room;
-        return room;
+    schedule_.in_portions([&](Slice steps) {
+        for_all_chunks(steps, [&](const ChunkEntries<T, I>& chunk, const SlicePlace& at, i64 step) {
+            slices.heads[at.chunk] = chunk.head();
+            const SlicePlace room = chunk.room(slices.heads[at.chunk]);
+            rooms[step] = rooms[step] + room;
+            return room;
+        });
     });
     std::partial_sum(rooms.begin(), rooms.end(), starts.begin() + 1);
     slices.values.resize(starts.back().value);
+    slices.sources.resize(starts.back().value);
     slices.indices.resize(starts.back().index);
     slices.masks.resize(starts.back().mask);
-    for_all_chunks([&](const ChunkEntries<T, I>& chunk, const SlicePlace& at, i64) {
-        return chunk.write(static_cast<const T*>(record.values), slices, at);
+
+    const auto source = [&](i64 position) { return origins ? origins[position] / origin_unit : position; };
+    std::mutex merging;
+    schedule_.in_portions([&](Slice steps) {
+        Array<RepeatedEntry<I>> repeated;
+        for_all_chunks(steps, [&](const ChunkEntries<T, I>& chunk, const SlicePlace& at, i64) {
+            return chunk.write(source, slices, at, repeated);
+        });
+        const std::lock_guard turn(merging);
+        slices.repeated.insert(slices.repeated.end(), repeated.begin(), repeated.end());
     });
+    std::ranges::sort(slices.repeated);  // so that sums don't depend on the threads
     return slices;
+}
+
+template <class T, class I> void Analysis<T, I>::take_values(const T* numbers)
+{
+    for (SideSlices<T, I>* side : {&lower_, &upper_}) {
+        const i64 count = i64(side->values.size()), pieces = pieces_for_work(count);
+        run_parallel(pieces, [&](i64 piece) { side->take_values(numbers, slice_even(count, pieces, piece)); });
+        for (const auto& [place, source] : side->repeated) side->values[place] += numbers[source];
+    }
 }
 
 template <class T, class I> bool Analysis<T, I>::is_regular() const

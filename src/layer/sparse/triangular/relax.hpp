@@ -34,7 +34,7 @@ template <class T> void scale_start(T alpha, T* x, i64 count)
 template <class T, class I>
 i32 symgs_mv_scheduled(i32, const Handle<I>* matrix, Descr descr, T alpha, const T* b, T* x, T* y)
 {
-    Analysis<T, I>& analysis = *analysis_of<T>(two_sided(*matrix, descr.mode));
+    Analysis<T, I>& analysis = *analysis_of<T>(*matrix, descr.mode);
     const Loan<T> work(analysis.workspace());
     if (!work) return VOK_SPARSE_NO_MEMORY;
     const i64 unread = alpha == T(0) ? matrix->rows : 0;

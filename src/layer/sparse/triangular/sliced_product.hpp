@@ -29,8 +29,9 @@ bool multiply_from_slices(const Handle<I>& a, i32 operation, T alpha, const Desc
         return false;
     const Form form = relaxed_form(descr);
     const bool mirrored = is_mirrored(form.kind);
-    const Analysis<T, I>* const analysis = analysis_of<T>(mirrored ? two_sided(a, descr.mode) : a.matrix);
-    if (!analysis || (form.kind == Kind::hermitian && is_complex<T>)) return false;
+    const Analysis<T, I>* const analysis = analysis_of<T>(a, mirrored ? descr.mode : VOK_SPARSE_FULL);
+    if (!analysis || analysis->sides() != Sides{true, true} || (form.kind == Kind::hermitian && is_complex<T>))
+        return false;
     const Diagonal<T> diagonal = diagonal_of<T>(a, descr);
     if (!form.unit && !diagonal.values) return false;  // the analysis was made for solves with a unit diagonal
     analysis->multiply({mirrored || has_side(form, Side::lower), mirrored || has_side(form, Side::upper), beta == T(1)},

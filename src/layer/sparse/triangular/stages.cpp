@@ -20,49 +20,106 @@ constexpr ChunkLayout layout_for(uint32_t kernel_family)
 template <class T, class I> i32 ensure_split_rows(Handle<I>& matrix, const Descr& descr)
 {
     if (const i32 status = ensure_sorted<T>(matrix)) return status;
-    return ensure_diag<T>(*matrix.matrix, descr, true);
+    return ensure_diag<T>(matrix.sorted_lines(), descr, true);
 }
 
-template <class T, class I> i32 ensure_two_sided(Handle<I>& matrix, i32 fill)
+// The two kinds of hints that an analysis serves.
+template <class I> bool solves_with_triangle(const OpHint<I>& hint)
 {
-    return fill == VOK_SPARSE_FULL ? VOK_SPARSE_SUCCESS : ensure_mirror<T>(matrix, fill);
+    return hint.descr.type != VOK_SPARSE_GENERAL && !is_diagonal(hint.descr) &&
+           hint.operation != VOK_SPARSE_CONJUGATE_TRANSPOSE;
 }
 
-enum class Keep { always, if_threads_gain };
-
-template <class T, class I> i32 ensure_analysis(Handle<I>& matrix, i32 fill, Keep keep)
+template <class I> bool relaxes(const OpHint<I>& hint)
 {
-    if (const i32 status = ensure_two_sided<T>(matrix, fill)) return status;
-    const FormatRecord<I>& record = *two_sided(matrix, fill);
-    if (analysis_of<T>(&record)) return VOK_SPARSE_SUCCESS;
+    return hint.descr.type == VOK_SPARSE_SYMMETRIC && hint.descr.diag == VOK_SPARSE_NON_UNIT &&
+           hint.operation == VOK_SPARSE_NON_TRANSPOSE;
+}
+
+template <class I> Demand demand_of(const Handle<I>& matrix, i32 fill)
+{
+    Demand demand;
+    for (const OpHint<I>* hint = matrix.trsv_hints; hint; hint = hint->next) {
+        if (hint->descr.mode != fill || !solves_with_triangle(*hint)) continue;
+        (solved_side(hint->operation, hint->descr) == Side::lower ? demand.sides.lower : demand.sides.upper) = true;
+        if (matrix.memory_hint == VOK_SPARSE_MEMORY_NONE || hint->expected_calls < least_calls_for_analysis) continue;
+        demand.threads = vok_serv_get_max_threads();
+        // On one thread, too, a transpose is faster by rows of its own than by the columns that are stored.
+        demand.always |= hint->operation != VOK_SPARSE_NON_TRANSPOSE;
+    }
+    for (const OpHint<I>* hint = matrix.symgs_hints; hint; hint = hint->next)
+        if (hint->descr.mode == fill && relaxes(*hint)) demand = {{true, true}, true, vok_serv_get_max_threads()};
+    return demand;
+}
+
+// Of the handle's pattern: those that it has, or had before its values changed, or new ones.
+template <class T, class I> Sweeps<T, I>* sweeps_of(Handle<I>& matrix)
+{
+    const FormatRecord<I>& rows = matrix.sorted_lines();
+    if (!matrix.sweeps && matrix.former_sweeps) {
+        std::unique_ptr<StageData> former = std::move(matrix.former_sweeps);
+        auto& sweeps = static_cast<Sweeps<T, I>&>(*former);
+        if (sweeps.pattern.is_of(rows)) {
+            for (auto& [made_for, analysis] : sweeps.by_fill)
+                if (analysis) analysis->take_values(values_of<T>(rows));
+            matrix.sweeps = std::move(former);
+        }
+    }
+    if (!matrix.sweeps) matrix.sweeps.reset(new Sweeps<T, I>(rows));
+    return static_cast<Sweeps<T, I>*>(matrix.sweeps.get());
+}
+
+// Leaves `analysis` null if none pays.
+template <class T, class I>
+i32 analyse(const Handle<I>& matrix, i32 fill, const Demand& demand, std::unique_ptr<Analysis<T, I>>& analysis)
+{
+    const FormatRecord<I>& rows = matrix.sorted_lines();
+    std::unique_ptr<FormatRecord<I>> full;  // of a stored triangle
+    if (fill != VOK_SPARSE_FULL) {
+        full = new_record<FormatRecord<I>>();
+        if (!full) return VOK_SPARSE_NO_MEMORY;
+        i32 status = list_origins(rows, fill == VOK_SPARSE_LOWER, *full);
+        if (status == VOK_SPARSE_SUCCESS) status = find_diagonal(*full);
+        if (status != VOK_SPARSE_SUCCESS) return status;
+    }
+    const SplitRows<I> swept(full ? *full : rows);
     const ChunkLayout layout = layout_for(matrix.kernel_family);
     const auto schedule_for = [&](i64 threads) {
-        return Schedule(SplitRows<I>(record), fill != VOK_SPARSE_FULL, chunk_rows(layout), threads);
+        return Schedule(swept, full != nullptr, chunk_rows(layout), threads);
     };
-    const i64 threads = vok_serv_get_max_threads();
-    Schedule schedule = schedule_for(threads);
+    Schedule schedule = schedule_for(demand.threads);
     if (!schedule.gains_from_threads()) {
-        if (keep == Keep::if_threads_gain) return VOK_SPARSE_SUCCESS;
-        if (threads > 1) schedule = schedule_for(1);  // with long blocks, in the order of the rows
+        if (!demand.always) return VOK_SPARSE_SUCCESS;
+        if (demand.threads > 1) schedule = schedule_for(1);  // with long blocks, in the order of the rows
     }
-    record.opt_data->tri_analysis = new Analysis<T, I>(record, std::move(schedule), layout);
-    return analysis_of<T>(&record) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
+    const i64* const origins = full ? static_cast<const i64*>(full->values) : nullptr;
+    analysis.reset(new Analysis<T, I>(swept, origins, demand.sides, std::move(schedule), layout));
+    if (!analysis) return VOK_SPARSE_NO_MEMORY;
+    analysis->take_values(values_of<T>(rows));
+    return VOK_SPARSE_SUCCESS;
 }
 
-// Whatever goes wrong in building a full matrix or an analysis, callers know it as an internal error.
-template <class Build> i32 as_internal_error(const Build& build)
+template <class T, class I> i32 ensure_analysis(Handle<I>& matrix, i32 fill)
 {
-    return without_exceptions(build) == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
+    const Demand demand = demand_of(matrix, fill);
+    if (demand.threads == 1 && !demand.always) return VOK_SPARSE_SUCCESS;
+    Sweeps<T, I>* const sweeps = sweeps_of<T>(matrix);
+    if (!sweeps) return VOK_SPARSE_NO_MEMORY;
+    auto& [made_for, kept] = sweeps->of(fill);
+    if (made_for == demand) return VOK_SPARSE_SUCCESS;
+    std::unique_ptr<Analysis<T, I>> analysis;
+    const i32 status = analyse(matrix, fill, demand, analysis);
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    kept = std::move(analysis);
+    made_for = demand;
+    return VOK_SPARSE_SUCCESS;
 }
 
-// Where the rows of a transpose vary in length, as those of a random triangle do, they may be slower than its columns.
-template <class T, class I> TrsvEntry<T, I>* triangle_entry(const Handle<I>& matrix, i32 operation, const Descr& descr)
+// Whatever goes wrong in building an analysis, callers know it as an internal error.
+template <class T, class I> i32 prepare_analysis(Handle<I>& matrix, i32 fill)
 {
-    const FormatRecord<I>* const full = two_sided(matrix, descr.mode);
-    if (analysis_of<T>(full)) return trsv_scheduled<T, I>;
-    if (operation == VOK_SPARSE_NON_TRANSPOSE || has_steady_rows(SplitRows<I>(*full), solved_side(operation, descr)))
-        return trsv_sequential<T, I>;
-    return trsv_by_columns<T, I>;
+    const i32 status = without_exceptions([&] { return ensure_analysis<T>(matrix, fill); });
+    return status == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
 }
 
 template <class T, class I> i32 trsv_stage(Handle<I>& matrix, OpHint<I>& hint)
@@ -70,35 +127,29 @@ template <class T, class I> i32 trsv_stage(Handle<I>& matrix, OpHint<I>& hint)
     const Descr& descr = hint.descr;
     if (descr.type == VOK_SPARSE_GENERAL || descr.mode == VOK_SPARSE_FULL || matrix.rows != matrix.cols)
         return VOK_SPARSE_NOT_SUPPORTED;
-    if (hint.operation == VOK_SPARSE_CONJUGATE_TRANSPOSE && !(is_diagonal(descr) && is_complex<T>))
-        return ensure_sorted<T>(matrix);
+    if (hint.operation == VOK_SPARSE_CONJUGATE_TRANSPOSE && !(is_diagonal(descr) && is_complex<T>)) {
+        const i32 status = ensure_sorted<T>(matrix);
+        if (status == VOK_SPARSE_SUCCESS && can_solve(matrix, matrix.sorted_lines(), hint.operation, descr))
+            store_entry<TrsvEntry<T, I>>(hint, trsv_sorted<T, I>);
+        return status;
+    }
     if (const i32 status = ensure_split_rows<T>(matrix, descr)) return status;
     if (is_diagonal(descr)) {
         store_entry<TrsvEntry<T, I>>(hint, trsv_diagonal<T, I>);
         return VOK_SPARSE_SUCCESS;
     }
-    const bool analyse = matrix.memory_hint != VOK_SPARSE_MEMORY_NONE && vok_serv_get_max_threads() > 1 &&
-                         hint.expected_calls >= least_calls_for_analysis;
-    const i32 status = as_internal_error([&]() -> i32 {
-        if (analyse) return ensure_analysis<T>(matrix, descr.mode, Keep::if_threads_gain);
-        return hint.operation == VOK_SPARSE_NON_TRANSPOSE ? VOK_SPARSE_SUCCESS
-                                                          : ensure_two_sided<T>(matrix, descr.mode);
-    });
-    if (status != VOK_SPARSE_SUCCESS) return status;
-    store_entry(hint, triangle_entry<T>(matrix, hint.operation, descr));
+    if (const i32 status = prepare_analysis<T>(matrix, descr.mode)) return status;
+    store_entry<TrsvEntry<T, I>>(hint, trsv_prepared<T, I>);
     return VOK_SPARSE_SUCCESS;
 }
 
 template <class T, class I> i32 symgs_stage(Handle<I>& matrix, OpHint<I>& hint)
 {
     const Descr& descr = hint.descr;
-    if (descr.type != VOK_SPARSE_SYMMETRIC || descr.diag != VOK_SPARSE_NON_UNIT ||
-        hint.operation != VOK_SPARSE_NON_TRANSPOSE)
-        return VOK_SPARSE_NOT_SUPPORTED;
+    if (!relaxes(hint)) return VOK_SPARSE_NOT_SUPPORTED;
     if (const i32 status = check_relaxed<T>(matrix, descr)) return status;
     if (const i32 status = ensure_split_rows<T>(matrix, descr)) return status;
-    if (const i32 status = as_internal_error([&] { return ensure_analysis<T>(matrix, descr.mode, Keep::always); }))
-        return status;
+    if (const i32 status = prepare_analysis<T>(matrix, descr.mode)) return status;
     store_entry<SymgsEntry<T, I>>(hint, symgs_scheduled<T, I>);
     hint.second_entry = reinterpret_cast<void (*)()>(symgs_mv_scheduled<T, I>);
     return VOK_SPARSE_SUCCESS;
@@ -143,7 +194,10 @@ template <class I> i32 optimize_csr_trsv(Handle<I>* matrix, void* hint, void*)
 template <class I> i32 optimize_bsr_trsv(Handle<I>* matrix)
 {
     return run_stage(matrix, bsr, [&]<class T>() -> i32 {
-        ensure_sorted<T>(*matrix);
+        if (ensure_sorted<T>(*matrix) != VOK_SPARSE_SUCCESS) return VOK_SPARSE_SUCCESS;
+        for (OpHint<I>* hint = matrix->trsv_hints; hint; hint = hint->next)
+            if (can_solve(*matrix, matrix->sorted_lines(), hint->operation, hint->descr))
+                store_entry<TrsvEntry<T, I>>(*hint, trsv_sorted<T, I>);
         return VOK_SPARSE_SUCCESS;
     });
 }

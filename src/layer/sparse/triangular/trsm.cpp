@@ -36,10 +36,15 @@ template <class View, class T> i32 solve_shared(const View& a, const Form& form,
 
 template <class T, class I> using Solve = i32(const Handle<I>&, const OpHint<I>&, const Descr&, const Operands<T>&);
 
+template <class I> FormatRecord<I>& prepared_lines(const Handle<I>& a, const OpHint<I>& hint)
+{
+    return hint.operation == VOK_SPARSE_NON_TRANSPOSE ? a.sorted_lines() : *a.transpose;
+}
+
 template <class T, class I>
 i32 solve_prepared(const Handle<I>& a, const OpHint<I>& hint, const Descr& descr, const Operands<T>& to)
 {
-    const FormatRecord<I>& record = *record_of(a, hint);
+    const FormatRecord<I>& record = prepared_lines(a, hint);
     return solve_shared(with_known_diagonal(bsr_view<T>(record), record), form_of_record(hint, descr, bsr), to);
 }
 
@@ -81,15 +86,14 @@ i32 trsm(i32 operation, T alpha, const Handle<I>* a, Descr descr, i32 layout, co
 
 template <class T, class I> i32 prepare(Handle<I>& a, OpHint<I>& hint)
 {
-    if (hint.operation == VOK_SPARSE_CONJUGATE_TRANSPOSE)
-        return ensure_sorted<T>(a) == VOK_SPARSE_NO_MEMORY ? VOK_SPARSE_NO_MEMORY : VOK_SPARSE_SUCCESS;
+    if (hint.operation == VOK_SPARSE_CONJUGATE_TRANSPOSE) return VOK_SPARSE_SUCCESS;
     if (hint.descr.type == VOK_SPARSE_GENERAL || a.rows != a.cols) return VOK_SPARSE_NOT_SUPPORTED;
-    const bool transposed = hint.operation == VOK_SPARSE_TRANSPOSE,
-               block_diagonal = hint.descr.type == VOK_SPARSE_BLOCK_DIAGONAL;
-    i32 status = transposed ? exported::transposeMatrix(&a, hint.operation) : ensure_sorted<T>(a);
+    const bool block_diagonal = hint.descr.type == VOK_SPARSE_BLOCK_DIAGONAL;
+    i32 status =
+        hint.operation == VOK_SPARSE_TRANSPOSE ? exported::transposeMatrix(&a, hint.operation) : ensure_sorted<T>(a);
     Descr descr = hint.descr;
     if (block_diagonal) descr.diag = VOK_SPARSE_NON_UNIT;
-    if (status == VOK_SPARSE_SUCCESS) status = ensure_diag<T>(transposed ? *a.transpose : *a.matrix, descr, true);
+    if (status == VOK_SPARSE_SUCCESS) status = ensure_diag<T>(prepared_lines(a, hint), descr, true);
     // Where the blocks may not be sorted, the solve looks for the diagonal itself.
     if (status != VOK_SPARSE_SUCCESS && status != VOK_SPARSE_NOT_SUPPORTED) return status;
     if (block_diagonal ? hint.dense_layout != VOK_SPARSE_ROW_MAJOR
@@ -114,8 +118,16 @@ i32 solve_unprepared(const Handle<I>& a, const Form& form, bool by_rows, i64 col
     });
 }
 
-#define VOK_INSTANCE(T, I) \
-    template i32 solve_unprepared(const Handle<I>&, const Form&, bool, i64, T, const T*, i64, T*, i64);
+template <class T, class I> i32 solve_sorted(const Handle<I>& a, const Form& form, T alpha, const T* x, T* y)
+{
+    return with_view<T>(a.sorted_lines(), a.format, form, [&](const auto& view, const Form& of_view) {
+        return solve_shared(view, of_view, vectors(alpha, x, T(0), y));
+    });
+}
+
+#define VOK_INSTANCE(T, I)                                                                              \
+    template i32 solve_unprepared(const Handle<I>&, const Form&, bool, i64, T, const T*, i64, T*, i64); \
+    template i32 solve_sorted(const Handle<I>&, const Form&, T, const T*, T*);
 VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::sparse

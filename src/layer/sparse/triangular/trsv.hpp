@@ -41,39 +41,41 @@ i32 trsv_diagonal(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* mat
 }
 
 template <class T, class I>
-i32 trsv_sequential(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)
+i32 trsv_sequential(i32 operation, T alpha, const Handle<I>& matrix, Descr descr, const T* x, T* y)
 {
-    const FormatRecord<I>& record =
-        *two_sided(*matrix, operation == VOK_SPARSE_NON_TRANSPOSE ? VOK_SPARSE_FULL : descr.mode);
-    const T* const inverses = diagonal_of<T>(*matrix, descr).inverses;
-    if (solved_side(operation, descr) == Side::lower)
+    if (operation != VOK_SPARSE_NON_TRANSPOSE) {
+        descr.type = VOK_SPARSE_TRIANGULAR;  // also for the half of a symmetric matrix
+        return solve_sorted(matrix, form_of(operation, descr, csr), alpha, x, y);
+    }
+    const FormatRecord<I>& record = matrix.sorted_lines();
+    const T* const inverses = diagonal_of<T>(matrix, descr).inverses;
+    if (descr.mode == VOK_SPARSE_LOWER)
         substitute<Side::lower>(SplitRows<I>(record), values_of<T>(record), inverses, alpha, x, y);
     else
         substitute<Side::upper>(SplitRows<I>(record), values_of<T>(record), inverses, alpha, x, y);
     return VOK_SPARSE_SUCCESS;
 }
 
-// A transposed solve from the stored rows, which are its columns. A hint makes it serve the half of a symmetric matrix
-// as well.
+// The solve as it is without preparation, from lines that are in order.
 template <class T, class I>
-i32 trsv_by_columns(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)
+i32 trsv_sorted(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)
 {
-    descr.type = VOK_SPARSE_TRIANGULAR;
-    return solve_unprepared(*matrix, form_of(operation, descr, csr), true, 1, alpha, x, 1, y, 1);
+    return solve_sorted(*matrix, form_of(operation, descr, matrix->format), alpha, x, y);
 }
 
 template <class T, class I>
-i32 trsv_scheduled(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)
+i32 trsv_prepared(const OpHint<I>*, i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)
 {
+    Analysis<T, I>* const analysis = analysis_of<T>(*matrix, descr.mode);
+    if (!analysis) return trsv_sequential(operation, alpha, *matrix, descr, x, y);
     if (alpha != T(1)) {
         share_pass(matrix->rows, [&](Slice rows) {
             for (i64 row = rows.first; row < rows.first + rows.size; ++row) y[row] = product(alpha, x[row]);
         });
         x = y;
     }
-    Analysis<T, I>& analysis = *analysis_of<T>(two_sided(*matrix, descr.mode));
-    const std::unique_lock turn(analysis.workspace().turn, std::try_to_lock);
-    analysis.solve(solved_side(operation, descr), turn.owns_lock(), diagonal_of<T>(*matrix, descr), x, y);
+    const std::unique_lock turn(analysis->workspace().turn, std::try_to_lock);
+    analysis->solve(solved_side(operation, descr), turn.owns_lock(), diagonal_of<T>(*matrix, descr), x, y);
     return VOK_SPARSE_SUCCESS;
 }
 
@@ -87,13 +89,19 @@ template <class T, class I> bool is_half_step(const Handle<I>& matrix, i32 opera
     return false;
 }
 
+// Whether a solve without a schedule can read these lines of the handle.
+template <class I>
+bool can_solve(const Handle<I>& matrix, const FormatRecord<I>& lines, i32 operation, const Descr& descr)
+{
+    if (descr.type < VOK_SPARSE_TRIANGULAR) return false;
+    return matrix.format != bsr || descr.type < VOK_SPARSE_BLOCK_TRIANGULAR ||
+           (lines.three_array && operation == VOK_SPARSE_NON_TRANSPOSE);
+}
+
 template <class T, class I>
 i32 trsv_unprepared(i32 operation, T alpha, const Handle<I>& matrix, Descr descr, const T* x, T* y)
 {
-    if (descr.type < VOK_SPARSE_TRIANGULAR) return VOK_SPARSE_NOT_SUPPORTED;
-    if (matrix.format == bsr && descr.type >= VOK_SPARSE_BLOCK_TRIANGULAR &&
-        (!matrix.matrix->three_array || operation != VOK_SPARSE_NON_TRANSPOSE))
-        return VOK_SPARSE_NOT_SUPPORTED;
+    if (!can_solve(matrix, *matrix.matrix, operation, descr)) return VOK_SPARSE_NOT_SUPPORTED;
     return solve_unprepared(matrix, form_of(operation, descr, matrix.format), true, 1, alpha, x, 1, y, 1);
 }
 
@@ -112,7 +120,7 @@ template <class T, class I> i32 trsv(i32 operation, T alpha, const Handle<I>* ma
     if (const OpHint<I>* hint = find_hint(matrix->trsv_hints, operation, descr))
         return stored_entry<TrsvEntry<T, I>>(*hint)(hint, operation, alpha, matrix, descr, x, y);
     if (!is_half_step(*matrix, operation, alpha, descr)) return trsv_unprepared(operation, alpha, *matrix, descr, x, y);
-    Analysis<T, I>* const analysis = analysis_of<T>(matrix->matrix);
+    Analysis<T, I>* const analysis = analysis_of<T>(*matrix, VOK_SPARSE_FULL);
     // Only the half of a symmetric matrix can't do without it.
     if (!analysis)
         return descr.type < VOK_SPARSE_TRIANGULAR ? VOK_SPARSE_INTERNAL_ERROR
