@@ -412,6 +412,19 @@ TEST(SparseQrSteps, APreparedHandleIsReadAsTheCallerHasIt)
     p.values = doubled;
     ASSERT_EQ(p.all_steps(), 0);
     expect_near(p.solution(), halves, 1e-13);
+
+    // Other values stand where an export tells, also when that has changed.
+    ASSERT_EQ(vok_sparse_d_convert_to_3_arrays_in_place_i4(p.handle), 0);
+    i32 base, rows, cols, *starts, *ends, *columns;
+    double* told;
+    ASSERT_EQ(vok_sparse_d_export_csr_i4(p.handle, &base, &rows, &cols, &starts, &ends, &columns, &told), 0);
+    std::vector<double> twice_that(told, told + ends[rows - 1] - base);
+    for (double& value : twice_that) value *= 2;
+    for (double& value : halves) value /= 2;
+    ASSERT_EQ(p.all_steps(), 0);
+    ASSERT_EQ(D::factorize(p.handle, twice_that.data()), 0);
+    ASSERT_EQ(p.solve(), 0);
+    expect_near(p.solution(), halves, 1e-13);
 }
 
 TEST(SparseQrSteps, ThreadsShareAFactor)

@@ -54,6 +54,7 @@ public:
 private:
     bool counts(i64 row, i64 column) const { return column < row ? lower_ : column > row && upper_; }
 
+    // Gauss-Seidel's value: (b[i] - the sum of a[i][j] x[j] over all j but i) / a[i][i], where `rest` starts as b[i].
     T solved(i64 row, T rest, const T* x) const
     {
         T pivot = 0;

@@ -138,7 +138,8 @@ void Analysis<T, I>::solve(Side side, bool shared, const Diagonal<T>& diagonal, 
 template <class T, class I>
 void Analysis<T, I>::relax(const Loan<T>& work, const Diagonal<T>& diagonal, bool from_zero, const T* b, T* x, T* y)
 {
-    // b - L x after the forward sweep, and U x before it.
+    // (L + D) x1 = b - U x0;   (D + U) x2 = b - L x1;   y = A x2 = U x2 + (L + D) x2
+    // `rests` is b - L x1, which the forward sweep has at hand, and `start_product` is U x0.
     T *const rests = work.data(), *const start_product = rests + rows_;
     const bool shared = work.is_of_handle();
     const SweepVectors<T> forward{diagonal.inverses, b, x, rests, start_product};
