@@ -14,14 +14,6 @@ constexpr i64 long_row = 16;
 // After three rows on end that needed the one before them, a branch that expects a fourth is mostly guessed right.
 constexpr unsigned steady_chain = 0b111;
 
-// Whether most rows of a side are as long as the one before them, so that the processor foresees where they end.
-template <class I> bool has_steady_rows(const SplitRows<I>& a, Side side)
-{
-    i64 changes = 0;
-    for (i64 row = 1; row < a.rows; ++row) changes += a.entries(row, side).size() != a.entries(row - 1, side).size();
-    return 2 * changes <= a.rows;
-}
-
 // y = alpha inv(side + diagonal) x, with the `inverse` of the diagonal or null for ones. x may be y.
 template <Side side, class T, class I>
 void substitute(const SplitRows<I> a, const T* values, const T* inverse, T alpha, const T* x, T* y)
