@@ -232,11 +232,13 @@ TEST_P(ClusterEntry, AFactorThatOverflowsIsAnError)
         star.rows[i][0] = star.rows[0][i] = 1e302;
         star.rows[i][i] = 1e292;
     }
-    Caller c;
-    c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
-    c.pass(star);
-    EXPECT_EQ(c.call(12), VOK_PDS_SINGULAR);
-    EXPECT_GT(c.iparm[VOK_PDS_FAILING_ROW], 0);
+    for (const SparseMatrix& a : {star, overflowing_hubs(VOK_PDS_REAL_INDEFINITE, false)}) {
+        Caller c;
+        c.iparm[VOK_PDS_PARAMETERS_GIVEN] = c.iparm[VOK_PDS_PIVOTING] = 1;
+        c.pass(a);
+        EXPECT_EQ(c.call(12), VOK_PDS_SINGULAR);
+        EXPECT_GT(c.iparm[VOK_PDS_FAILING_ROW], 0);
+    }
 }
 
 TEST_P(ClusterEntry, KeepsSeveralFactorsAndTakesANewMatrix)

@@ -196,6 +196,18 @@ TEST(SpreadPath, GathersTheSchurComplementAndSolvesAroundIt)
         }
 }
 
+TEST(SpreadPath, ASchurComplementThatOverflowsIsAnError)
+{
+    for (const i64 mode : {1, 2}) {
+        Caller c;
+        c.iparm[VOK_PDS_SCHUR] = mode;
+        c.pass(SparseMatrix{VOK_PDS_REAL_GENERAL, {{{0, 1}, {1, 1e305}}, {{0, 1e305}, {1, 1e300}}}});
+        c.mark_every(2);
+        c.x.resize(1);
+        EXPECT_EQ(c.call(12), VOK_PDS_SINGULAR);
+    }
+}
+
 TEST(SpreadPath, KeepsNoSchurComplementAsRows)
 {
     for (const i64 mode : {3, 4}) {

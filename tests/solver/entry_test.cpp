@@ -315,6 +315,52 @@ TEST_P(EveryType, TellsOfSingularMatrices)
     EXPECT_EQ(solver.call(33), VOK_PDS_BAD_ARGUMENT);
 }
 
+// However many pivots fail, and whichever thread meets the first of them.
+TEST(Entry, NamesOneRowOfSeveralThatFail)
+{
+    for (const int type : {VOK_PDS_REAL_DEFINITE, VOK_PDS_HERMITIAN_DEFINITE})
+        for (const i64 on_disk : {0, 1}) {
+            SparseMatrix a = grid_matrix(type, 70, 70);
+            SolverCaller solver;
+            solver.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
+            solver.pass(a);
+            ASSERT_EQ(solver.call(12), 0);
+            solver.perm = {a.n()};
+            for (i64 i = 0; i < a.n(); ++i) {
+                if (i % 491 == 7) a.set(i, i, -1);
+                solver.perm.insert(solver.perm.end(), {i, 0});
+            }
+            solver.pass(a);
+            solver.pass(right_sides(a));
+            i64 first = 0;
+            for (const i32 threads : {1, 8, 3, 8})
+                for (const auto& [phase, by_changed_rows] : {std::pair{22, 0}, {22, 1}, {23, 1}}) {
+                    const ThreadCap cap(threads);
+                    solver.iparm[VOK_PDS_CHANGED_ROWS] = by_changed_rows;
+                    EXPECT_EQ(solver.call(phase), VOK_PDS_SINGULAR);
+                    if (first == 0) first = solver.iparm[VOK_PDS_FAILING_ROW];
+                    EXPECT_EQ(solver.iparm[VOK_PDS_FAILING_ROW], first) << threads << " threads, phase " << phase;
+                }
+            EXPECT_EQ(first % 491, 8);
+        }
+}
+
+TEST(Entry, ASchurComplementThatOverflowsIsAnError)
+{
+    const SparseMatrix a{VOK_PDS_REAL_GENERAL, {{{0, 1e300}, {1, 1e305}}, {{0, 1e305}, {1, 1}}}};
+    for (const i64 mode : {1, 2, 3, 4})
+        for (const i64 on_disk : {0, 1}) {
+            SolverCaller solver;
+            solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+            solver.iparm[VOK_PDS_SCHUR] = mode;
+            solver.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
+            solver.perm = {0, 1};
+            solver.pass(a);
+            solver.x = Numbers(1);
+            EXPECT_EQ(solver.call(12), VOK_PDS_SINGULAR) << "mode " << mode;
+        }
+}
+
 TEST(Entry, AMatrixWithoutEntriesHasAllPivotsReplaced)
 {
     for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL}) {

@@ -88,6 +88,30 @@ TEST(Fused, EveryNameFactorsAndSolves)
     }
 }
 
+// The first system overflows in its factorization, the second has the infinities itself.
+TEST(Fused, AnInfiniteCornerOfAPairIsAnErrorOnEveryRoad)
+{
+    for (const Driver& driver : drivers)
+        for (const i64 on_disk : {0, 1}) {
+            if (!driver.kind.ends_with("bk")) continue;
+            SCOPED_TRACE(testing::Message() << driver.name << " single " << driver.single << " on disk " << on_disk);
+            const SparseMatrix overflows = overflowing_hubs(driver.type(), driver.single);
+            const SparseMatrix infinite{driver.type(), {{{0, 0}, {1, INFINITY}}, {{0, INFINITY}, {1, 0}}}};
+            for (const SparseMatrix& a : {overflows, infinite}) {
+                SolverCaller user(driver.single, driver.wide);
+                user.iparm[VOK_PDS_PARAMETERS_GIVEN] = user.iparm[VOK_PDS_PIVOTING] = 1;
+                user.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
+                user.pass(a);
+                user.pass(right_sides(a));
+                ASSERT_EQ(user.call(11), 0);
+                EXPECT_EQ(driver.call(user, {13}), VOK_PDS_SINGULAR);
+                if (a.n() == 2) continue;
+                EXPECT_EQ(user.call(22), VOK_PDS_SINGULAR);
+                EXPECT_GE(user.iparm[VOK_PDS_FAILING_ROW], a.n() - 1);
+            }
+        }
+}
+
 // Lists the rows in which the stored values of `after` differ, and passes them.
 void pass_changed(SolverCaller& user, const SparseMatrix& after)
 {

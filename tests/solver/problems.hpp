@@ -159,6 +159,21 @@ inline SparseMatrix saddle_point_matrix(int type, i64 nx, i64 ny)
     return a;
 }
 
+// For an indefinite type: 2x2 pivots tie two hubs together, until the entry between these overflows. The hubs' own
+// diagonal entries stay finite.
+inline SparseMatrix overflowing_hubs(int type, bool single)
+{
+    constexpr i64 pairs = 40;
+    const double tie = single ? 1e33 : 1e300, inside = single ? 1e29 : 1e293;
+    SparseMatrix a{type, decltype(a.rows)(2 * pairs + 2)};
+    for (i64 i = 0; i < a.n(); ++i) {
+        a.set(i, i, i < 2 * pairs ? 0 : 1);
+        a.set(i, i ^ 1, inside);
+        if (i < 2 * pairs) a.set(i, 2 * pairs + i % 2, tie);
+    }
+    return a;
+}
+
 // Exact in single precision.
 inline Numbers right_sides(const SparseMatrix& a, i64 columns = 1, unsigned seed = 7)
 {

@@ -116,7 +116,7 @@ template <class T, class I> i32 CentralPath<T, I>::factor(Solver<T, I>& solver)
     slot.valid = status == 0 && outcome.ok();
     slot.counts = outcome.counts;
     slot.failing_row = outcome.failed_row;
-    return status != 0 ? status : outcome.error(solver.kind());
+    return status != 0 ? status : outcome.error();
 }
 
 template <class T, class I>

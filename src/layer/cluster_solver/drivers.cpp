@@ -204,8 +204,9 @@ void blkl_cvavoviv_vbsr(VOK_LONG_LIST(REFERENCES, VOK_CLUSTER_FACTOR, VOK_CLUSTE
         *positive = I(outcome.counts.positive);
         *negative = I(outcome.counts.negative);
         if (outcome.ok()) return;
-        const bool singular = outcome.error(whole.job.factor.kind) == solver::status::singular && ranks.is_root();
-        *error = ranks.broadcast_value(singular ? solver::failing_column(whole.job, outcome) : I(no_memory));
+        const auto column_of = [&](i64 row) { return solver::column_of_row(whole.job, row); };
+        const i64 failure = ranks.is_root() ? outcome.error_of_driver(whole.job.factor.kind, column_of) : 0;
+        *error = ranks.broadcast_value(I(failure > 0 ? failure : no_memory));
     });
     if (status != 0) *error = no_memory;
 }

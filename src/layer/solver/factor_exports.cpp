@@ -27,11 +27,10 @@ void run_and_report(const Factorization<T, I>& job, I* done, I* replaced, I* pos
     *replaced = I(outcome.counts.replaced);
     *positive = I(outcome.counts.positive);
     *negative = I(outcome.counts.negative);
-    *error = outcome.error(job.factor.kind);
-    if (*error == status::singular) *error = failing_column(job, outcome);
+    *error = I(outcome.error_of_driver(job.factor.kind, [&](i64 row) { return column_of_row(job, row); }));
 }
 
-// Whether each supernode comes once and behind its sources. Else workers would wait for ever.
+// Whether each supernode comes once and behind its sources, whose numbers are lower. Else workers would wait for ever.
 template <class I> bool is_feasible(std::span<const I> schedule, const Links<I>& links)
 {
     Array<char> taken(schedule.size(), 0);
@@ -39,7 +38,7 @@ template <class I> bool is_feasible(std::span<const I> schedule, const Links<I>&
         const i64 s = scheduled_supernode(entry);
         if (s < 0 || s >= i64(schedule.size()) || taken[s]) return false;
         for (i64 slot = links.start[s], end = links.end(s); slot < end; ++slot)
-            if (!taken[links.source[slot] - 1]) return false;
+            if (links.source[slot] > s || !taken[links.source[slot] - 1]) return false;
         taken[s] = 1;
     }
     return true;

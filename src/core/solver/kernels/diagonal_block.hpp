@@ -215,7 +215,8 @@ private:
         a_(k, k) = on_diagonal(k);
         a_(k + 1, k + 1) = on_diagonal(k + 1);
         const PairInverse<T> inverse(a_(k, k), a_(k + 1, k), a_(k + 1, k + 1), hermitian_);
-        if (!inverse.is_finite()) return false;
+        // An infinite corner makes the inverse 0, which looks as if all were well.
+        if (!std::isfinite(std::abs(a_(k + 1, k))) || !inverse.is_finite()) return false;
         for (i64 j = k + 2; j < n_; ++j) {
             T x = a_(j, k), y = a_(j, k + 1);
             inverse.apply(x, y);

@@ -97,11 +97,8 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
     I& failing_row = this->whole.iparm[VOK_PDS_FAILING_ROW];
     failing_row = 0;
     schur = static_cast<T*>(call.x);
-    i32 error = status_of_failures([&] { factor_slot(); });
+    const i32 error = status_of_failures([&] { factor_slot(); });
     schur = nullptr;
-    // The arguments have been checked by now: what the factorization still calls a bad argument is a pivot that
-    // overflows.
-    if (error == status::bad_argument && failing_row > 0) error = status::singular;
     if (error == status::singular) call.iparm[VOK_PDS_FAILING_ROW] = failing_row;
     this->ranks.require(error);
     solver::report_pivots(slot().counts, *call.mtype, call.iparm);
@@ -241,23 +238,24 @@ template <class T, class I> void SpreadPath<T, I>::factor_slot()
         const i64 schur_mode = whole.iparm[VOK_PDS_SCHUR];
         const i64 trailing = schur_mode != 0 ? whole.symbolic.first_marked_supernode() : INT64_MAX;
         outcome = factor_levels(this->ranks, job, {trailing, false});
-        if (outcome.ok() && schur_mode != 0) gather_schur(factor);
+        if (outcome.ok() && schur_mode != 0 && !gather_schur(factor)) outcome += {solver::Outcome::bad_pivot};
         if (outcome.ok() && schur_mode == 2) outcome += factor_levels(this->ranks, job, {trailing, true});
     });
     own.entries = {};
     if (outcome.failed_row >= 0) whole.iparm[VOK_PDS_FAILING_ROW] = whole.symbolic.perm[outcome.failed_row] + 1;
-    this->ranks.require(outcome.error(whole.kind()));
+    this->ranks.require(outcome.error());
     if (whole.kind().has_d()) this->ranks.sum_everywhere(own.piv.data(), std::ssize(own.piv));
     own.counts = outcome.counts;
     solver::report_pivots(own.counts, whole.matrix_type, whole.iparm.data());
     own.valid = true;
 }
 
-// The owners send the root their trailing panels, one by one.
-template <class T, class I> void SpreadPath<T, I>::gather_schur(const LocalFactor<T, I>& factor)
+// The owners send the root their trailing panels, one by one. No pivot tells of a complement that overflowed, since
+// nobody has divided by its values yet: false if one isn't finite.
+template <class T, class I> bool SpreadPath<T, I>::gather_schur(const LocalFactor<T, I>& factor)
 {
     const Communicator& ranks = this->ranks;
-    if (!ranks.broadcast_value(schur != nullptr)) return;
+    if (!ranks.broadcast_value(schur != nullptr)) return true;
     const Structure<I>& structure = factor.structure;
     const i64 trailing = this->whole.symbolic.first_marked_supernode(), origin = factor.first_row(trailing);
     const i64 order = structure.order() - origin;
@@ -279,6 +277,7 @@ template <class T, class I> void SpreadPath<T, I>::gather_schur(const LocalFacto
         if (ranks.is_root())
             solver::copy_to_dense_schur(factor.kind, structure, structure.list(s), panel, origin, schur);
     }
+    return ranks.broadcast_value(!ranks.is_root() || solver::are_finite<T>({schur, size_t(order * order)}));
 }
 
 template <class T, class I> std::unique_ptr<Path<I>> make_spread_path() { return std::make_unique<SpreadPath<T, I>>(); }

@@ -152,7 +152,7 @@ private:
     void make_room(const PanelsInMemory<T, I>& panels);
     // Hands over this rank's share of the factor, wherever it lies; a fresh one is yet to be computed.
     void with_factor(bool fresh, FunctionRef<void(const LocalFactor<T, I>&, i64 batch_values)> work);
-    void gather_schur(const LocalFactor<T, I>& factor);
+    bool gather_schur(const LocalFactor<T, I>& factor);
 
     // solve.cpp
     void solve_whole_vectors();

@@ -89,7 +89,7 @@ template <class T, class I> void DiskFactorization<T, I>::single_step(i64 s, Roo
     });
     starting(target.supernodes);
     aim(s, 0);
-    finish(s, 0);
+    if (!finish(s, 0)) throw workers_[0].outcome;
     buffers_.write(target.supernodes);
     written(target.supernodes, 0);
     finished(target.supernodes);
@@ -98,7 +98,7 @@ template <class T, class I> void DiskFactorization<T, I>::single_step(i64 s, Roo
 template <class T, class I> PivotCounts DiskFactorization<T, I>::counts() const
 {
     PivotCounts sum;
-    for (const Worker& worker : workers_) sum += worker.counts;
+    for (const Worker& worker : workers_) sum += worker.outcome.counts;
     return sum;
 }
 
@@ -231,43 +231,50 @@ template <class T, class I> void DiskFactorization<T, I>::finish_all(std::span<c
     for (i64 at = 0; at <= i64(queue.size()); ++at)
         if (at == 0 || at == i64(queue.size()) || queue[at] > 0) item_start.push_back(at);
 
-    std::atomic<bool> failed = false;
+    Cutoff cutoff;  // counts places in `finishing`, which mark_ holds
     const auto queued = [&](i64 at) -> i64 { return finishing[scheduled_supernode(queue[at])]; };
     const auto take = [&](i64 s, i64 runner) {
-        if (failed) return;
+        const i64 place = mark_[s];
+        if (cutoff.skips(place)) return;
         SupernodeStep<T, I>& step = aim(s, runner);
         incoming_.for_sources(s, [&](i64 k, i64 nodes) {
             if (mark_[k] < 0) return;
-            wait_until([&] { return state(k) == factored || failed; });
-            if (!failed) step.subtract(source(k, nodes));
+            wait_until([&] { return state(k) == factored || cutoff.skips(place); });
+            if (!cutoff.skips(place)) step.subtract(source(k, nodes));
         });
-        if (!failed) finish(s, runner);
+        if (!cutoff.skips(place) && !finish(s, runner)) cutoff.lower_to(place);
     };
     run_in_order(i64(item_start.size()) - 1, i64(workers_.size()), [&](i64 item, i64 runner) {
         try {
             for (i64 at = item_start[item], end = item_start[item + 1]; at < end;) {
                 Range run{queued(at), queued(at)};
                 for (; at < end && buffers_.continues(run, queued(at)); ++at) take(run.end++, runner);
-                if (failed) return;
+                if (cutoff.is_set()) continue;
                 buffers_.write(run);
                 written(run, runner);
             }
         } catch (...) {
-            failed = true;
+            cutoff.stop_all();
             throw;
         }
     });
+    Outcome outcome;
+    for (const Worker& worker : workers_) outcome += worker.outcome;
+    if (!outcome.ok()) throw outcome;
 }
 
-// Factors the target of the runner's step, and keeps its diagonal for the solves.
-template <class T, class I> void DiskFactorization<T, I>::finish(i64 s, i64 runner)
+// Factors the target of the runner's step, and keeps its diagonal for the solves. False at a bad pivot.
+template <class T, class I> bool DiskFactorization<T, I>::finish(i64 s, i64 runner)
 {
     Worker& worker = workers_[runner];
     const i64 first = structure().shape(s).first;
-    if (const i64 column = worker.step->factor(small_pivots_, worker.counts))
-        throw Outcome{Outcome::bad_pivot, first + column - 1};
+    if (const i64 column = worker.step->factor(small_pivots_, worker.outcome.counts)) {
+        worker.outcome += {Outcome::bad_pivot, first + column - 1};
+        return false;
+    }
     if (stored_.diagonal) stored_.keep_diagonal(buffers_.panel(s), first);
     state(s).store(factored, std::memory_order_release);
+    return true;
 }
 
 template <class T, class I> Source<T, I> DiskFactorization<T, I>::source(i64 k, i64 nodes) const

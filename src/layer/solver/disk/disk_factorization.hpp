@@ -76,7 +76,7 @@ private:
     };
     struct alignas(64) Worker {
         std::optional<SupernodeStep<T, I>> step;
-        PivotCounts counts;
+        Outcome outcome;
     };
     enum State : char { untouched, assembled, factored };
 
@@ -87,7 +87,7 @@ private:
     void apply_from_buffers(std::span<const Update> updates);
     Array<I> order_finishing(std::span<const I> finishing);
     void finish_all(std::span<const I> finishing);
-    void finish(i64 s, i64 runner);
+    bool finish(i64 s, i64 runner);
     Source<T, I> source(i64 k, i64 nodes) const;
     Source<T, I> read_tail(i64 k, i64 nodes, Room slot) const;
     SupernodeStep<T, I>& aim(i64 s, i64 runner);

@@ -178,8 +178,7 @@ template <class T, class I> I factor(const Arguments<T, I>& a, const KindArgumen
     try {
         *a.error = I(factorization.emplace(a, own).run(schedule == single_panel_schedule));
     } catch (const Outcome& outcome) {
-        const i32 error = outcome.error(own.kind);
-        *a.error = error == status::singular ? a.perm[outcome.failed_row] : error;
+        *a.error = I(outcome.error_of_driver(own.kind, [&](i64 row) { return a.perm[row]; }));
     } catch (const StoreError& failure) {
         *a.error = failure.code;
         a.record[disk_word::error] = status::disk_failed;

@@ -44,11 +44,11 @@ Factorization<T, I> factorization_of(VOK_LONG_LIST(REFERENCES, VOK_FACTOR_JOB))
 }
 #pragma GCC diagnostic pop
 
-// The column of A that the node of a bad pivot stands for.
-template <class T, class I> I failing_column(const Factorization<T, I>& job, const Outcome& outcome)
+// The column of A that the node of this scalar row stands for.
+template <class T, class I> I column_of_row(const Factorization<T, I>& job, i64 row)
 {
     i64 node = 0;
-    while (job.factor.structure.row_of(node + 1) <= outcome.failed_row) ++node;
+    while (job.factor.structure.row_of(node + 1) <= row) ++node;
     return job.entries.perm[node];
 }
 

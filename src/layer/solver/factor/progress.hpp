@@ -81,15 +81,15 @@ struct Outcome {
     enum Ending { done, bad_pivot, stopped, no_memory, disk_failed, bad_structure };
 
     Ending ending = done;
-    i64 failed_row = -1;  // of the bad pivot, in the factor's order and in scalars
+    i64 failed_row = -1;  // of the bad pivot, in the factor's order and in scalars, if it is known
     PivotCounts counts = {};
 
     bool ok() const { return ending == done; }
 
-    // Adds that of another thread or a later pass; the first failure stays.
+    // Adds that of another thread or a later pass. The first failure stays, but of bad pivots that in the lowest row.
     Outcome& operator+=(const Outcome& other)
     {
-        if (ok()) {
+        if (ok() || (ending == bad_pivot && other.ending == bad_pivot && other.failed_row < failed_row)) {
             ending = other.ending;
             failed_row = other.failed_row;
         }
@@ -98,11 +98,37 @@ struct Outcome {
     }
 
     // What the solver's entry reports.
-    int error(Kind kind) const
+    int error() const
     {
-        if (ending == bad_pivot && kind.method == Method::cholesky) return -4;
+        if (ending == bad_pivot) return -4;
         return ok() ? 0 : ending == stopped ? -13 : ending == no_memory ? -2 : ending == disk_failed ? -11 : -1;
     }
+
+    // What drivers without a handle report: of a bad pivot of Cholesky's method the column, and -1 for others.
+    template <class ColumnOf> i64 error_of_driver(Kind kind, const ColumnOf& column_of) const
+    {
+        if (ending != bad_pivot) return error();
+        return kind.method == Method::cholesky ? i64(column_of(failed_row)) : -1;
+    }
+};
+
+// Where the threads stop that share a factorization. After a bad pivot they still do the supernodes before it, which
+// are all that those need: so the lowest of several bad pivots is found, whichever thread is the fastest.
+class Cutoff {
+public:
+    void lower_to(i64 s)
+    {
+        for (i64 seen = end_; s < seen && !end_.compare_exchange_weak(seen, s);) {
+        }
+    }
+    void stop_all() { lower_to(0); }
+
+    bool skips(i64 s) const { return s >= end_.load(std::memory_order_relaxed); }
+    bool is_set() const { return end_.load(std::memory_order_relaxed) != nowhere; }
+
+private:
+    static constexpr i64 nowhere = INT64_MAX;
+    alignas(64) std::atomic<i64> end_ = nowhere;
 };
 
 }  // namespace vok::solver

@@ -37,19 +37,19 @@ public:
         run_in_order(items, threads, [&](i64 item, i64 runner) {
             Worker& worker = workers[runner];
             try {
-                for (i64 at = item_start[item]; at < item_start[item + 1] && !ended() && worker.outcome.ok(); ++at)
+                for (i64 at = item_start[item]; at < item_start[item + 1]; ++at)
                     take(scheduled_supernode(schedule_[at]), worker, runner);
             } catch (const NoMemory&) {
                 worker.outcome += {Outcome::no_memory};
+                cutoff_.stop_all();
             }
-            if (!worker.outcome.ok() && !ended_.exchange(true)) first_to_fail_ = runner;
         });
 
-        Outcome outcome = workers[first_to_fail_].outcome;
+        Outcome outcome;
         i64 unreported = 0;
-        for (i64 runner = 0; runner < threads; ++runner) {
-            if (runner != first_to_fail_) outcome += workers[runner].outcome;
-            unreported += workers[runner].unreported;
+        for (const Worker& worker : workers) {
+            outcome += worker.outcome;
+            unreported += worker.unreported;
         }
         if (outcome.ok() && unreported > 0 && !progress_.advance(unreported)) outcome += {Outcome::stopped};
         return outcome;
@@ -62,22 +62,27 @@ private:
         i64 unreported = 0;
     };
 
-    bool ended() const { return ended_.load(std::memory_order_relaxed); }
     bool is_done(i64 s) const { return std::atomic_ref(done_[s]).load(std::memory_order_acquire) != 0; }
 
     void take(i64 s, Worker& worker, i64 runner)
     {
-        if (!pass_.takes(s)) return;
+        if (!pass_.takes(s) || cutoff_.skips(s)) return;
         if (!worker.step) worker.step.emplace(job_.factor.kind, job_.factor.structure);
         const auto ready = [&](i64 source) {
-            if (!is_done(source)) wait_until([&] { return is_done(source) || ended(); });
+            if (!is_done(source)) wait_until([&] { return is_done(source) || cutoff_.skips(s); });
             return is_done(source);
         };
-        if (!factor_supernode(job_, pass_, s, *worker.step, worker.outcome, ready)) return;
+        Outcome outcome;
+        const bool factored = factor_supernode(job_, pass_, s, *worker.step, outcome, ready);
+        worker.outcome += outcome;
+        if (!outcome.ok()) cutoff_.lower_to(s);
+        if (!factored) return;
         std::atomic_ref(done_[s]).store(1, std::memory_order_release);
         worker.unreported += work_of(job_.factor.structure, s);
-        if (worker.unreported < progress_.grain() || ended()) return;
-        if (!progress_.advance(std::exchange(worker.unreported, 0), runner)) worker.outcome += {Outcome::stopped};
+        if (worker.unreported < progress_.grain() || cutoff_.skips(0)) return;
+        if (progress_.advance(std::exchange(worker.unreported, 0), runner)) return;
+        worker.outcome += {Outcome::stopped};
+        cutoff_.stop_all();
     }
 
     const Factorization<T, I>& job_;
@@ -85,8 +90,7 @@ private:
     const std::span<const I> schedule_;
     I* const done_;
     Progress& progress_;
-    alignas(64) std::atomic<bool> ended_ = false;  // by a failure or a stop: all leave
-    i64 first_to_fail_ = 0;
+    Cutoff cutoff_;
 };
 
 }  // namespace

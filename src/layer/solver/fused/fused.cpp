@@ -72,7 +72,6 @@ private:
             const i64 leaf = leaves[piece].second;
             if (!steps[thread]) steps[thread].emplace(job_.factor.kind, job_.factor.structure);
             outcomes[leaf] = factor_leaf(leaf, *steps[thread], runner, thread);
-            if (!outcomes[leaf].ok()) ended_ = true;
         });
         return std::accumulate(outcomes.begin(), outcomes.end(), Outcome(),
                                [](Outcome sum, auto& one) { return sum += one; });
@@ -83,16 +82,21 @@ private:
         const Range range = tree_.range(0, leaf);
         const auto targets = runner ? runner->start_node(0, leaf) : typename TreeRunner<T, I>::NodeTargets();
         Outcome outcome;
-        for (i64 s = range.first, unreported = 0; s < range.end && !ended_.load(std::memory_order_relaxed); ++s) {
+        for (i64 s = range.first, unreported = 0; s < range.end && !cutoff_.skips(s); ++s) {
             if (!done_[s]) {
-                if (!factor_supernode(job_, Pass(), s, step, outcome, [](i64) { return true; })) break;
+                if (!factor_supernode(job_, Pass(), s, step, outcome, [](i64) { return true; })) {
+                    cutoff_.lower_to(s);
+                    break;
+                }
                 done_[s] = 1;
                 unreported += work_of(job_.factor.structure, s);
             }
             if (runner) runner->sweep_of(thread).forward({s, s + 1}, targets);
             const bool reports = unreported > progress_.grain() || (unreported > 0 && s + 1 == range.end);
-            if (reports && !progress_.advance(std::exchange(unreported, 0), thread))
+            if (reports && !progress_.advance(std::exchange(unreported, 0), thread)) {
+                cutoff_.stop_all();
                 return outcome += {Outcome::stopped};
+            }
         }
         return outcome;
     }
@@ -111,7 +115,7 @@ private:
     const i64 threads_;
     Array<I> done_;
     Progress progress_;
-    std::atomic<bool> ended_ = false;
+    Cutoff cutoff_;
 };
 
 template <class T, class I> class Fused {
@@ -180,7 +184,7 @@ private:
         slot.valid = outcome.ok();
         slot.counts = {};
         for (const PivotCounts& counts : slot.counts_of) slot.counts += counts;
-        result_ = {outcome.error(solver_.kind()), outcome.counts.replaced, vok_serv_dsecnd()};
+        result_ = {outcome.error(), outcome.counts.replaced, vok_serv_dsecnd()};
         return outcome.ok();
     }
 

@@ -5,6 +5,7 @@
 
 #include "common/instances.hpp"
 #include "core/solver/substitution.hpp"
+#include "layer/solver/analysis/matrix_copy.hpp"
 #include "layer/solver/analysis/slices.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
 #include "layer/solver/factor/tasks.hpp"
@@ -40,7 +41,11 @@ public:
                 export_compressed(solver_.compressed_schur);
             else if (schur)
                 export_dense(schur);
-            if (end_ > trailing_) outcome += run_pass({trailing_, true});
+            if (!has_finite_complement(schur)) {
+                outcome += {Outcome::bad_pivot};
+                solver_.compressed_schur = {};
+            }
+            if (outcome.ok() && end_ > trailing_) outcome += run_pass({trailing_, true});
         }
         if constexpr (!is_complex<T>)
             if (outcome.ok() && solver_.iparm[VOK_PDS_INVERT_BLOCKS] == 1) invert_diagonal_blocks(end_);
@@ -52,6 +57,18 @@ private:
     {
         if (solver_.on_disk()) return factor_on_disk(solver_, pass, progress_);
         return factor_by_tasks<T, I>(job_, pass, symbolic_.schedule, done_.data(), progress_);
+    }
+
+    // Nobody has divided by the values that were exported, so no pivot has told if one overflowed.
+    bool has_finite_complement(const T* schur) const
+    {
+        if (solver_.keeps_schur_rows()) return are_finite<T>(solver_.compressed_schur.values);
+        const i64 order = schur ? structure_.order() - structure_.shape(trailing_).first : 0;
+        std::atomic<bool> finite = true;
+        for_items(order, order * order, [&](i64 i) {
+            if (!are_finite<T>({schur + i * order, size_t(order)})) finite.store(false, std::memory_order_relaxed);
+        });
+        return finite;
     }
 
     void for_panels(Range range, FunctionRef<void(i64, const Panel<T, I>&)> visit) const
@@ -168,7 +185,7 @@ template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
     solver.iparm[VOK_PDS_REPLACED_PIVOTS] = I(outcome.counts.replaced);
     solver.iparm[VOK_PDS_POSITIVE_PIVOTS] = I(outcome.counts.positive);
     solver.iparm[VOK_PDS_NEGATIVE_PIVOTS] = I(outcome.counts.negative);
-    return outcome.error(solver.kind());
+    return outcome.error();
 }
 
 template <class T, class I> i32 copy_values_into_factor(Solver<T, I>& solver)
