@@ -208,6 +208,20 @@ TEST(SpreadPath, ASchurComplementThatOverflowsIsAnError)
     }
 }
 
+TEST(SpreadPath, ImaginaryPartsOnAHermitianDiagonalCountAsZero)
+{
+    for (const i64 layout : {0, 1}) {
+        const System system(grid_matrix(VOK_PDS_HERMITIAN_INDEFINITE, 12, 11));
+        Caller c;
+        c.iparm[VOK_PDS_LAYOUT] = layout;
+        c.iparm[VOK_PDS_MOST_STEPS] = 10;
+        c.pass(with_imaginary_diagonal(system.a));
+        c.pass(system.b);
+        EXPECT_EQ(c.call(13), 0);
+        EXPECT_LE(c.distance_from(system.x), 1e-12);
+    }
+}
+
 TEST(SpreadPath, KeepsNoSchurComplementAsRows)
 {
     for (const i64 mode : {3, 4}) {

@@ -88,6 +88,19 @@ TEST(Fused, EveryNameFactorsAndSolves)
     }
 }
 
+TEST(Fused, ARefinementSeesTheHermitianDiagonalThatWasFactored)
+{
+    const SparseMatrix a = grid_matrix(VOK_PDS_HERMITIAN_INDEFINITE, 12, 11);
+    SolverCaller user;
+    user.pass(a);
+    ASSERT_EQ(user.call(11), 0);
+    user.pass(with_imaginary_diagonal(a));
+    user.pass(right_sides(a));
+    ASSERT_EQ(call_driver(vok_pds_lp64_pds_her_indef_bk_fct_slv_cmplx, user, {12}), 0);
+    EXPECT_EQ(user.call(33), 0);
+    EXPECT_LT(residual(a, user.x, user.b), user.tolerance());
+}
+
 // The first system overflows in its factorization, the second has the infinities itself.
 TEST(Fused, AnInfiniteCornerOfAPairIsAnErrorOnEveryRoad)
 {

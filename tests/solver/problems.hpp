@@ -159,6 +159,13 @@ inline SparseMatrix saddle_point_matrix(int type, i64 nx, i64 ny)
     return a;
 }
 
+// The same matrix as a caller may pass it: imaginary parts on a Hermitian diagonal count as 0.
+inline SparseMatrix with_imaginary_diagonal(SparseMatrix a)
+{
+    for (i64 i = 0; i < a.n(); ++i) a.rows[i][i] += Number(0, double(i % 5));
+    return a;
+}
+
 // For an indefinite type: 2x2 pivots tie two hubs together, until the entry between these overflows. The hubs' own
 // diagonal entries stay finite.
 inline SparseMatrix overflowing_hubs(int type, bool single)

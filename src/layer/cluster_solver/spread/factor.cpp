@@ -123,6 +123,10 @@ template <class T, class I> Tracked<T> SpreadPath<T, I>::dealt_values(const Requ
     };
     deliver_values<T, I>(this->team(), for_values, {this->rows.pattern(), values.data(), block});
     this->ranks.require(solver::are_finite<T>(values) ? status::ok : status::bad_argument);
+    if (this->whole.kind().hermitian)
+        for_entries(this->rows.pattern(), this->shares.of(this->ranks.rank()), [&](I i, I j, i64 p) {
+            if (i == j) solver::make_diagonal_real(block, values.data() + p * block * block);
+        });
     return values;
 }
 

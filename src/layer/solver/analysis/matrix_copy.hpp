@@ -47,12 +47,19 @@ template <class T> bool are_finite(std::span<const T> values)
         values, [](T value) { return std::isfinite(std::real(value)) && std::isfinite(std::imag(value)); });
 }
 
+// Of a square block of a Hermitian matrix. Its imaginary parts there count as 0, whatever the caller passes.
+template <class T> void make_diagonal_real(i64 order, T* block)
+{
+    for (i64 i = 0; i < order; ++i) block[i * (order + 1)] = std::real(block[i * (order + 1)]);
+}
+
 // The values of the caller: single ones, or square blocks.
 template <class T> struct CallerValues {
     const T* values;
     i64 block;
     bool by_rows;
     bool must_be_finite = true;
+    bool hermitian = false;
 
     void add_entry(i64 entry, T* sum) const
     {
@@ -85,7 +92,9 @@ bool copy_values(const Pattern<I>& a, const CallerValues<T>& from, const Pattern
             if (place < 0) return false;
             from.add_entry(p, to.data() + size * place);
         }
-        return !from.must_be_finite || are_finite<T>(row);
+        const bool sound = !from.must_be_finite || are_finite<T>(row);
+        if (from.hermitian) make_diagonal_real(from.block, row.data());  // a triangle's row starts on the diagonal
+        return sound;
     };
     std::atomic<bool> sound = true;
     for_items(a.n, 2 * size * a.entries(), [&](i64 i) {

@@ -56,7 +56,7 @@ bool read_matrix(const Solver<T, I>& solver, const I* ia, const I* ja, const T* 
 {
     const Pattern<I> own = pattern_of(solver.start, solver.column);
     if (!ia || (ia[own.n] != ia[0] && (!ja || !a))) return false;
-    const CallerValues<T> values{a, solver.symbolic.block, ia[0] == 0, false};
+    const CallerValues<T> values{a, solver.symbolic.block, ia[0] == 0, false, solver.kind().hermitian};
     return copy_values({own.n, ia, ja, ia[0]}, values, own, to);
 }
 
