@@ -80,7 +80,8 @@ template <class T> struct PanelKernels {
     void (*subtract)(const PanelProduct<T>&, T* scratch);
 
     // Factors the diagonal block and adds to the counts. Returns 0, or the column (from 1) of a pivot that is of no
-    // use: not positive for Cholesky, else zero or not finite.
+    // use: not positive for Cholesky, else not finite, or so small that its reciprocal isn't. Rows below that overflow
+    // show in the pivots of the supernodes to which they belong.
     i64 (*factor_diagonal_block)(Kind, const DensePanel<T>&, SmallPivots<Real<T>>, PivotCounts&, T* scratch);
 
     // Then makes L21 and U12 of `count` rows below the diagonal block, from the `first` of these on.

@@ -285,7 +285,8 @@ void diagonal_block(Kind kind, i64 width, const T* d, i64 stride, const I* piv, 
             for (i64 c = 0; c < x.columns; ++c) x.column(c)[j] = x.column(c)[j] / entry[0];
             continue;
         }
-        // The corners are the block's largest entries. Divided by them, the determinant can't overflow.
+        // A 2x2 system by Cramer's rule. Its rows are divided by their corners first, so that no product overflows:
+        //   first x + y = upper,  x + second y = lower
         const T below = entry[1], above = conjugate_if(kind.hermitian, below);
         const T first = entry[0] / above, second = entry[stride] / below, determinant = first * second - T(1);
         for (i64 c = 0; c < x.columns; ++c) {

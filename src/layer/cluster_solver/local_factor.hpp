@@ -1,6 +1,8 @@
 // A rank's share of the factor, as the steps of a level see it.
 #pragma once
 
+#include <array>
+
 #include "layer/cluster_solver/distribution.hpp"
 
 namespace vok::cluster {
@@ -32,34 +34,43 @@ protected:
 };
 
 // Where a rank keeps its share of an array of the whole factor: its parts one behind the other, from level 0 up.
+//
+//   the whole array   |......| part 0 |.........| part 1 |....|
+//   the share         | part 0 | part 1 |
+//
+//   place in the share = place in the whole array - skipped(s)
 class Packing {
 public:
     Packing() = default;
     // start_of(s) tells where supernode s starts in the whole array, from 0, and is also asked for the end.
     Packing(const Distribution& distribution, i64 rank, FunctionRef<i64(i64 s)> start_of)
     {
+        Piece* piece = pieces_.data();
         for (i64 level = 0; level < distribution.levels(); ++level)
             if (const Range part = distribution.part(rank, level); !part.empty()) {
-                pieces_[count_++] = {part.end, start_of(part.first) - size_};
+                *piece++ = {part.end, start_of(part.first) - size_};
                 size_ += start_of(part.end) - start_of(part.first);
             }
     }
 
     i64 size() const { return size_; }
-    // What is missing before the own supernode s: its place in the whole array, less this, is its place in the share.
+    // How much of the whole array before the own supernode s belongs to other ranks.
     i64 skipped(i64 s) const
     {
-        const Piece* piece = pieces_;
+        const Piece* piece = pieces_.data();
         while (s >= piece->end) ++piece;
         return piece->skipped;
     }
 
 private:
     struct Piece {
-        i64 end, skipped;
+        i64 end;  // of the part's supernodes
+        i64 skipped;
     };
-    Piece pieces_[64]{};
-    i64 count_ = 0, size_ = 0;
+    // A part for each level. The number of leaves, a power of two, fits in an i64, so there are at most 63 levels. An
+    // array of that many can't run out of memory, for which other ranks would have to be told.
+    std::array<Piece, 63> pieces_{};
+    i64 size_ = 0;
 };
 
 // Where the panels of supernode s start in the whole L and U; s may be the number of supernodes.

@@ -18,7 +18,8 @@ template <class I> struct CodedPattern {
     Pattern<I> pattern() const { return {n, start, column, 1}; }
 };
 
-// Rows from this length on are sorted faster by a pass over all n columns.
+// Rows from this length on are sorted faster by a pass over all n columns: a sort takes 3 length log(length), the pass
+// 5 n.
 inline i64 long_row_from(i64 n)
 {
     double length = double(n);

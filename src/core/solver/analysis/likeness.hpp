@@ -8,6 +8,7 @@ namespace vok::solver {
 // Where rows that are alike form longer runs than this, the hint to group them would make the factor dense.
 constexpr i64 widest_block = 128;
 
+// |A and B| = |A| + |B| - |A or B|
 template <class I> i64 shared_columns(std::span<const I> one, std::span<const I> other)
 {
     i64 shared = i64(one.size() + other.size());
@@ -15,8 +16,12 @@ template <class I> i64 shared_columns(std::span<const I> one, std::span<const I>
     return shared;
 }
 
-// Whether two vertices of a graph share so much of the longer list of neighbours. Each counts as shared where it is
-// the other's neighbour; with `diagonal`, it also counts for the length of its own list.
+// Whether two vertices of a graph share so much of the longer list of neighbours:
+//
+//   |N[v] and N[w]| / max(|N(v)|, |N(w)|) >= share
+//
+// N(v) are the listed neighbours of v, N[v] those and v itself, as in the row of a matrix with its diagonal. `diagonal`
+// puts N[v] and N[w] below the line, too.
 template <class I>
 bool neighbours_alike(i64 v, std::span<const I> of_v, i64 w, std::span<const I> of_w, double share, bool diagonal)
 {

@@ -21,14 +21,17 @@ template <class I> struct Supernode {
     I columns;  // the scalar ones
     i64 zeros;  // in its trapezoid, counted in nodes
 
+    // Of the trapezoid with w columns and r rows below them: w (w + 1) / 2 + w r.
     double entries() const { return double(nodes) * (double(nodes + 1) / 2 + double(below)); }
+    // The k-th column updates (w + r - k)^2 entries, together about w^3 / 3 + w r (w + r). A node has columns / w rows,
+    // so it takes the cube of that for each multiplication of entries.
     double operations() const
     {
         const double own = double(nodes), rest = double(below);
         return own * (own * own / 3 + rest * (own + rest)) * std::pow(double(columns) / own, 3);
     }
 
-    // What it would be with a child's columns in front of its own.
+    // What it would be with a child's columns in front of its own. These get all of its rows, where they had a few.
     Supernode with(const Supernode& child) const
     {
         const i64 more = i64(child.nodes) * (i64(nodes) + below - child.below);

@@ -123,7 +123,10 @@ private:
     }
 
     // The halves get equal numbers of ranks, or the left one as many as the heaviest tree is worth; but no more than
-    // it has leaves.
+    // it has leaves. The time of a cut is
+    //
+    //   work above it * (1 / ranks + serial_share_of_a_node)
+    //     + the longer of the halves' work / own ranks * (1 + serial_share_of_a_half * (own ranks - 1))
     Cut cut_for_ranks(Forest& forest, i64 ranks, i64 leaves_of_a_half) const
     {
         const double whole = forest.total, all = double(ranks);

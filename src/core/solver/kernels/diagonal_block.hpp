@@ -7,7 +7,10 @@
 namespace vok::solver {
 namespace {
 
-// The inverse of a 2x2 pivot. All is divided by its corner first, so that no product overflows.
+// The inverse of a 2x2 pivot. All is divided by its corners first, so that no product overflows:
+//
+//   [ first   above  ]^-1       [  q / above   -1 / corner ]     p = first / above,  q = second / corner
+//   [ corner  second ]     = t  [ -1 / above    p / corner ]     t = 1 / (p q - 1)
 template <class T> class PairInverse {
 public:
     PairInverse(T first, T corner, T second, bool hermitian)
@@ -182,6 +185,12 @@ private:
         std::swap(a_(k, k), a_(p, p));
     }
 
+    // With l the size of the largest entry below a(k, k), which stands in row r, and h that of the largest entry beside
+    // a(r, r), the pivot is
+    //
+    //   |a(k, k)| >= alpha l  or  |a(k, k)| >= alpha l^2 / h     a(k, k)
+    //   else |a(r, r)| >= alpha h                                a(r, r)
+    //   else                                                     the 2x2 block of rows k and r
     struct Choice {
         i64 row;
         bool pair;

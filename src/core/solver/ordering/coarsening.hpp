@@ -82,7 +82,7 @@ private:
         return (1 + float(i32((chance ^ chance >> 15) * noise_)) * noise_share) / float(graph_.weights[v]);
     }
 
-    // v itself if none is free.
+    // The one with the largest (weight of the edge)^2 / (weight of the vertex); v itself if none is free.
     I best_partner(I v, Slice run) const
     {
         const I first = graph_.first[v], last = graph_.last[v];
