@@ -67,6 +67,7 @@ struct Axis {
     int ends;
     i64 edge = 0;                  // 1: Dirichlet ends are solved too, with zeros beyond them
     const float* steps = nullptr;  // the inverse distances between neighbours where they differ
+    double inverse_step = 1;       // where they don't
 
     bool neumann(i64 i) const
     {
@@ -79,7 +80,7 @@ struct Axis {
     // The inverse distance between points i and i + 1.
     double step(i64 i) const
     {
-        if (!steps) return 1;
+        if (!steps) return inverse_step;
         if (ends == PP) return steps[(i + n + edge) % (n + edge)];
         return steps[i + (ends == DD || ends == DN ? edge : 0)];
     }
@@ -99,16 +100,13 @@ struct Axis {
         return mean * (left * (u(i) - value(i - 1)) + right * (u(i) - value(i + 1)));
     }
 
-    // The factor of mode i under this difference. Places without a mode get one that is harmless.
+    // The factor of mode i under this difference. Places without a mode hold the one of a constant.
     double mode(i64 i) const
     {
         const double period = double(n + edge);
-        if (ends == DD) {
-            const double all = double(n + 2 * edge), k = double(i + edge);
-            return k == 0 || k == all ? 2 : 2 - 2 * std::cos(M_PI * k / all);
-        }
+        if (i == n && !edge && ends != NN) return 0;
+        if (ends == DD) return 2 - 2 * std::cos(M_PI * double(i + edge) / double(n + 2 * edge));
         if (ends == NN) return 2 - 2 * std::cos(M_PI * double(i) / double(n));
-        if (i == n && !edge) return 2;
         if (ends == PP) return 2 - 2 * std::cos(2 * M_PI * double(std::min(i, i64(period) - i)) / period);
         return 2 - 2 * std::cos(M_PI * double(2 * i + 1) / (2 * period));
     }
@@ -302,6 +300,55 @@ TYPED_TEST(Poisson, SolvesEveryTripleOfEndsInSpace)
     }
 }
 
+// Diagonals as textbooks write them: the zero mode's terms cancel, and a periodic direction's last place repeats the
+// first.
+TYPED_TEST(Poisson, ReportsSingularProblemsUnlessTheyArePinned)
+{
+    using R = TypeParam;
+    using P = Passes<R>;
+    for (const bool plane : {false, true})
+        for (const auto& [x, y, z] :
+             std::vector<std::array<int, 3>>{{NN, NN, NN}, {PP, PP, PP}, {PP, NN, NN}, {NN, PP, PP}}) {
+            SCOPED_TRACE(std::string(end_names[x]) + (plane ? "" : end_names[y]) + end_names[z]);
+            const Problem problem{
+                {Axis{10, x, 0, nullptr, 1 / 0.1}, plane ? no_axis : Axis{8, y, 0, nullptr, 1 / 0.6}, Axis{7, z}}, 0};
+            const auto [ax, ay, az] = problem.axes;
+            const auto u = problem.fill(this->f);
+            const auto given = this->f;
+            const double rx = ax.step(0) * ax.step(0), ry = plane ? 0 : ay.step(0) * ay.step(0);
+            const auto cosine = [](const Axis& axis, i64 i) {
+                return 1 - axis.mode(axis.ends == PP ? i % axis.n : i) / 2;
+            };
+            this->first.clear();
+            this->second.clear();
+            for (i64 i = 0; i <= ax.n; ++i) this->first.push_back(R(2 + 2 * rx + 2 * ry - 2 * rx * cosine(ax, i)));
+            for (i64 j = 0; j <= ay.n; ++j) this->second.push_back(plane ? R(0) : R(-2 * ry * cosine(ay, j)));
+            const auto solve = [&](bool pinned, R excess) {
+                this->f = given;
+                this->f[size_t((ax.n + 1) * (ay.n + 1) + 1)] += excess;
+                auto g = this->record();
+                g.nx = ax.n;
+                g.ny = plane ? az.n : ay.n;
+                g.nz = az.n;
+                g.zero_mode_pin = pinned;
+                ax.describe(g.param_int + VOK_PDEPL_FIRST, g.param_int + VOK_PDEPL_FIRST_EVEN);
+                ay.describe(g.param_int + VOK_PDEPL_SECOND, g.param_int + VOK_PDEPL_SECOND_EVEN);
+                if (plane)
+                    for (const Pass pass : {P::forward_2d[x], P::solve_2d[z], P::back_2d[x]}) pass(&g);
+                else
+                    for (const Pass pass :
+                         {P::forward_x[x], P::forward_y[y], P::solve_3d[z], P::back_y[y], P::back_x[x]})
+                        pass(&g);
+                return g.status;
+            };
+            EXPECT_LT(solve(false, R(0.1)), 0);
+            ASSERT_EQ(solve(true, R(0.1)), 0);
+            for (const R value : this->f) ASSERT_LT(std::abs(value), 10) << "a free constant that isn't 0";
+            ASSERT_EQ(solve(true, 0), 0);
+            this->check(u, true, [&](i64 at) { return problem.solved(at); });
+        }
+}
+
 // On a sphere: longitudes along x, latitudes along y, with the poles in the grid or a part without them.
 TYPED_TEST(Poisson, SolvesOnTheSphere)
 {
@@ -439,24 +486,30 @@ TEST_F(PoissonSteps, PinsTheZeroModeWhateverTheSteps)
                 ASSERT_EQ(g.status, 0);
                 EXPECT_EQ(f[size_t(axis.last())], 0);
                 check(u, true, [&](i64 i) { return axis.solved(i); });
+                f[1] += 0.1f;
+                g.zero_mode_pin = 0;
+                solve_nonuniform[ends](&g);
+                EXPECT_LT(g.status, 0);
             }
 }
 
+// A whole sphere without shift is pinned anyway, and never reported.
 TYPED_TEST(Poisson, PinsTheZeroModeOnTheSphere)
 {
     using R = TypeParam;
-    for (const i64 ny : {9, 50, 333, 1000}) {
-        this->weights.clear();
-        for (i64 j = 0; j <= ny; ++j) this->weights.push_back(R(std::sin(M_PI * double(j) / double(ny))));
-        this->f = random_values<R>(2 * (ny + 1));
-        auto g = this->record();
-        g.nx = 1;
-        g.ny = ny;
-        g.zero_mode_pin = 1;
-        Passes<R>::solve_sphere[1](&g);
-        EXPECT_EQ(g.status, 0);
-        EXPECT_EQ(this->f.back(), 0) << ny;
-    }
+    for (const i64 ny : {2, 9, 50, 333, 1000})
+        for (const i64 pin : {0, 1}) {
+            this->weights.clear();
+            for (i64 j = 0; j <= ny; ++j) this->weights.push_back(R(std::sin(M_PI * double(j) / double(ny))));
+            this->f = random_values<R>(2 * (ny + 1));
+            auto g = this->record();
+            g.nx = 1;
+            g.ny = ny;
+            g.zero_mode_pin = pin;
+            Passes<R>::solve_sphere[1](&g);
+            EXPECT_EQ(g.status, 0);
+            EXPECT_EQ(this->f.back(), 0) << ny;
+        }
 }
 
 // All other lines come out with the same bits, whatever one of them holds.

@@ -2,6 +2,7 @@
 // are solved in double.
 #pragma once
 
+#include <cmath>
 #include <limits>
 
 #include "layer/transforms/poisson.hpp"
@@ -24,41 +25,47 @@ struct Eliminated {
     Values next, fixed, wrapped;
 };
 
-// A last row without a solution of its own is an error, or fits any value when its right side is 0.
+// Whether a last pivot of exactly 0 is an error even where the right side is 0, too, so that any value fits.
 enum class Singular { fails, fits_zero };
 
-// Those of the `lines` whose rows all add up to 0, so that any constant may be added to a solution. The last pivot
-// can't tell: where the coefficients vary, it holds the rounding errors of the largest of them.
-template <class RowOf> Mask leave_constant_free(Mask lines, i64 first, i64 last, bool ring, const RowOf& row_of)
+// The lines whose rows all add up to 0, so that any constant may be added to a solution. The last pivot can't tell:
+// where the coefficients vary, it holds the rounding errors of the largest of them. `doubt` is how large the caller's
+// own rounding errors in the diagonals may be.
+template <class RowOf> Mask leave_constant_free(i64 first, i64 last, bool ring, Values doubt, const RowOf& row_of)
 {
     constexpr double rounding = 4 * std::numeric_limits<double>::epsilon();
+    Mask lines = ~Mask{};
     const auto any = [&] { return lines[0] | lines[1] | lines[2] | lines[3]; };
     for (i64 j = first; j <= last && any(); ++j) {
         const Row row = row_of(j);
         const Values beside = (j > first || ring ? row.left : Values{}) + (j < last || ring ? row.right : Values{});
-        lines &= magnitude(row.diagonal - beside) <= rounding * magnitude(row.diagonal);
+        lines &= magnitude(row.diagonal - beside) <= rounding * magnitude(row.diagonal) + doubt;
     }
     return lines;
 }
 
-// Solves rows `first` to `last` into u. In a ring those two are neighbours. Lines in `pinned` may be
-// singular up to rounding: their free constant becomes 0. Returns the lines that failed; their values mean
-// nothing.
+// Solves rows `first` to `last` into u. In a ring those two are neighbours. The free constant of a singular line
+// becomes 0, which is an error unless the line is `pinned` or its right side is 0. Returns the lines that failed;
+// their values mean nothing.
 template <class RowOf>
-Mask solve_lines(i64 first, i64 last, bool ring, Singular rule, Mask pinned, Eliminated* rows, Values* u,
+Mask solve_lines(i64 first, i64 last, bool ring, Singular rule, Mask pinned, Values doubt, Eliminated* rows, Values* u,
                  const RowOf& row_of)
 {
     Mask failed{};
     if (last < first) return failed;
     const Values none{}, one = none + 1;
-    const Mask free = leave_constant_free(pinned, first, last, ring, row_of);
+    const Mask free = leave_constant_free(first, last, ring, doubt, row_of);
+    const auto unsolvable = [&](Mask no_pivot, Values side) {
+        const Mask anyway = rule == Singular::fails ? no_pivot : Mask{};
+        return ~pinned & (anyway | ((free | no_pivot) & (side != none)));
+    };
     Eliminated before{none, none, ring ? one : none};
     for (i64 j = first; j <= last; ++j) {
         const Row row = row_of(j);
         Values pivot = row.diagonal - row.left * before.next, side = row.side + row.left * before.fixed;
         if (j == last && !ring) {
             const Mask singular = free | (pivot == none);
-            failed |= singular & ~pinned & (rule == Singular::fails ? ~Mask{} : side != none);
+            failed |= unsolvable(pivot == none, side);
             side = singular ? none : side;
             pivot = singular ? one : pivot;
         } else {
@@ -80,10 +87,10 @@ Mask solve_lines(i64 first, i64 last, bool ring, Singular rule, Mask pinned, Eli
             fixed = row.next * fixed + row.fixed;
             factor = row.next * factor + row.wrapped;
         }
-        const Values pivot = 1 - (before.wrapped + before.next * factor);
+        const Values pivot = 1 - (before.wrapped + before.next * factor), side = before.fixed + before.next * fixed;
         const Mask singular = free | (pivot == none);
-        failed |= singular & ~pinned;
-        wrapped = u[last] = singular ? none : (before.fixed + before.next * fixed) / (singular ? one : pivot);
+        failed |= unsolvable(pivot == none, side);
+        wrapped = u[last] = singular ? none : side / (singular ? one : pivot);
     }
     for (i64 j = last - 1; j >= first; --j) {
         const Eliminated& row = rows[j - first];
@@ -145,29 +152,86 @@ struct Range {
     }
 };
 
-// diagonal(line) gives the diagonal of each line; its neighbours count 1. The zero mode is line 0.
-template <class T, class Diagonal>
+// What a transformed direction adds to the diagonals, from place 0 to `last`: 2 r (1 - cos t) for a mode with the angle
+// t, where r depends on the steps.
+template <class T> struct Modes {
+    const T* values;
+    i64 last;
+    const i64* transform;  // its parameters, if there is one
+
+    double operator[](i64 place) const { return double(values[place]); }
+    // About 2 r or more.
+    double middle() const { return std::abs((*this)[last / 2]); }
+
+    // Dirichlet ends and the last point of a periodic line, which repeats the first, have no mode.
+    bool exists(i64 place) const
+    {
+        if (!transform) return true;
+        const i64 n = transform[0], kind = transform[1];
+        if (place == 0) return kind != VOK_TRIG_SINE || n != last;
+        return place < last || kind == VOK_TRIG_COSINE || (n != last && 2 * n != last);
+    }
+};
+
+// The part of the diagonals that is a line's own: the sum of a mode of either direction and a shift. Line 0 has the
+// zero mode of both.
+template <class T> struct Diagonals {
+    Modes<T> inner, outer;
+    double shift;
+    bool pins_zero_mode;
+
+    struct Group {
+        Values own, doubt;
+        Mask pinned;
+    };
+    // Lanes without a line get a diagonal that can be solved.
+    Group group(i64 line, i64 count) const
+    {
+        // Written as 2 r - 2 r cos t, the zero mode keeps the rounding errors of 2 r. Others come from storing each
+        // part.
+        const double summed = 2 * std::numeric_limits<double>::epsilon() *
+                              (inner.middle() + outer.middle() + std::abs(shift)),
+                     stored = std::numeric_limits<T>::epsilon() / 2;
+        Group lanes{Values{} + 3, {}, {}};
+        i64 i = line % (inner.last + 1), j = line / (inner.last + 1);
+        for (i64 lane = 0; lane < count; ++lane) {
+            lanes.own[lane] = inner[i] + outer[j] + shift;
+            lanes.doubt[lane] = summed + stored * (std::abs(inner[i]) + std::abs(outer[j]) + std::abs(shift));
+            // Nothing reads the solution of a line without a mode.
+            if ((pins_zero_mode && i == 0 && j == 0) || !inner.exists(i) || !outer.exists(j)) lanes.pinned[lane] = -1;
+            if (++i > inner.last) {
+                i = 0;
+                ++j;
+            }
+        }
+        return lanes;
+    }
+};
+
+inline const i64* transform_of(const vok_pdepl_thread_params& grid, i64 place)
+{
+    return grid.param_int ? grid.param_int + place : nullptr;
+}
+
+template <class T>
 void solve_uniform(vok_pdepl_thread_params& grid, const Lines& lines, Ends ends, i64 edge, Singular rule,
-                   const Diagonal& diagonal)
+                   Modes<T> inner, Modes<T> outer)
 {
     const bool neumann = ends.first == End::neumann && ends.last == End::neumann;
     const Range range(ends, lines.n, neumann || ends.periodic() ? 0 : edge);
-    const bool may_pin = grid.zero_mode_pin == 1 && (neumann || ends.periodic());
+    const Diagonals<T> diagonals{inner, outer, 0, grid.zero_mode_pin == 1 && (neumann || ends.periodic())};
     run_pass(grid, lines.items, [&](i64 first, i64 last) {
         return solve_items(
             lines, Arrays<T>{grid}.f, first, last, [&](i64 line, i64 count, Values* u, Eliminated* rows) {
-                Values whole = Values{} + 2;
-                for (i64 lane = 0; lane < count; ++lane) whole[lane] = diagonal(line + lane);
-                Mask pinned{};
-                if (may_pin && line == 0) pinned[0] = -1;
+                const auto [whole, doubt, pinned] = diagonals.group(line, count);
                 const Values one = Values{} + 1;
-                const auto row_of = [&](i64 j) {
+                const auto row_of = [&, whole = whole](i64 j) {
                     const bool half =
                         (j == 0 && ends.first == End::neumann) || (j == lines.n && ends.last == End::neumann);
                     return Row{one, half ? whole / 2 : whole, one, u[j]};
                 };
                 const Mask failed =
-                    solve_lines(range.first, range.last, ends.periodic(), rule, pinned, rows, u, row_of);
+                    solve_lines(range.first, range.last, ends.periodic(), rule, pinned, doubt, rows, u, row_of);
                 if (ends.periodic()) u[lines.n] = u[0];
                 return failed;
             });
@@ -176,19 +240,19 @@ void solve_uniform(vok_pdepl_thread_params& grid, const Lines& lines, Ends ends,
 
 template <class T> void solve_2d(vok_pdepl_thread_params& grid, Ends ends)
 {
-    const T* const diagonal = Arrays<T>{grid}.diag_2d;
+    constexpr T none = 0;
     const bool half_open = ends.first == End::dirichlet && ends.last == End::neumann;
     solve_uniform<T>(grid, columns_2d(grid), ends, 0, half_open ? Singular::fits_zero : Singular::fails,
-                     [=](i64 line) { return double(diagonal[line]); });
+                     {Arrays<T>{grid}.diag_2d, grid.nx, transform_of(grid, VOK_PDEPL_FIRST)}, {&none, 0, nullptr});
 }
 
 template <class T> void solve_3d(vok_pdepl_thread_params& grid, Ends ends)
 {
     const Arrays<T> arrays{grid};
-    const i64 edge = std::is_same_v<T, float> ? grid.edge_pad : 0, across = grid.nx + 1;
-    solve_uniform<T>(
-        grid, along_z(grid), ends, edge, ends.last == End::neumann ? Singular::fits_zero : Singular::fails,
-        [&, across](i64 line) { return double(arrays.diag_b[line / across]) + double(arrays.diag_a[line % across]); });
+    solve_uniform<T>(grid, along_z(grid), ends, std::is_same_v<T, float> ? grid.edge_pad : 0,
+                     ends.last == End::neumann ? Singular::fits_zero : Singular::fails,
+                     {arrays.diag_a, grid.nx, transform_of(grid, VOK_PDEPL_FIRST)},
+                     {arrays.diag_b, grid.ny, transform_of(grid, VOK_PDEPL_SECOND)});
 }
 
 // Steps of different length along x. All lines share the steps; the constant part of the diagonal is
@@ -198,8 +262,12 @@ template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends end
     const Arrays<T> arrays{grid};
     const Lines lines = along_x(grid);
     const bool neumann = ends.first == End::neumann && ends.last == End::neumann;
-    const i64 n = lines.n, edge = neumann ? 0 : grid.edge_pad, across = grid.ny + 1;
+    const i64 n = lines.n, edge = neumann ? 0 : grid.edge_pad;
     const Range range(ends, n, edge);
+    const Diagonals<T> constants{{arrays.diag_b, grid.ny, transform_of(grid, VOK_PDEPL_SECOND)},
+                                 {arrays.diag_a, grid.nz, transform_of(grid, VOK_PDEPL_FIRST)},
+                                 double(arrays.param[3]),
+                                 grid.zero_mode_pin == 1 && (neumann || ends.periodic())};
     // The inverse steps on either side of point i are step(i - 1) and step(i). A Dirichlet start that is taken
     // in has one more before it.
     const T* const steps = arrays.param + grid.param_int[VOK_PDEPL_STEPS] + (ends.first == End::dirichlet ? edge : 0);
@@ -208,13 +276,8 @@ template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends end
     const Singular rule = ends.last == End::neumann ? Singular::fits_zero : Singular::fails;
     run_pass(grid, lines.items, [&](i64 first, i64 last) {
         return solve_items(lines, arrays.f, first, last, [&](i64 line, i64 count, Values* u, Eliminated* rows) {
-            Values constant = Values{} + 1;
-            for (i64 lane = 0; lane < count; ++lane)
-                constant[lane] = double(arrays.diag_b[(line + lane) % across]) +
-                                 double(arrays.diag_a[(line + lane) / across]) + double(arrays.param[3]);
-            Mask pinned{};
-            if (grid.zero_mode_pin == 1 && line == 0 && (neumann || ends.periodic())) pinned[0] = -1;
-            const auto row_of = [&](i64 i) {
+            const auto [constant, doubt, pinned] = constants.group(line, count);
+            const auto row_of = [&, constant = constant](i64 i) {
                 const bool start = i == 0 && ends.first == End::neumann, end = i == n && ends.last == End::neumann;
                 if (start || end) {
                     const double square = step(start ? 0 : n - 1) * step(start ? 0 : n - 1);
@@ -225,7 +288,8 @@ template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends end
                 const Values beside_left = Values{} + left * mean, beside_right = Values{} + right * mean;
                 return Row{beside_left, beside_left + beside_right + constant, beside_right, u[i]};
             };
-            const Mask failed = solve_lines(range.first, range.last, ends.periodic(), rule, pinned, rows, u, row_of);
+            const Mask failed =
+                solve_lines(range.first, range.last, ends.periodic(), rule, pinned, doubt, rows, u, row_of);
             for (i64 i = range.first; i <= range.last; ++i) u[i] *= sign;
             if (ends.periodic() && !edge) u[n] = u[0];
             return failed;
@@ -248,15 +312,15 @@ template <class T> void solve_sphere(vok_pdepl_thread_params& grid, Ends ends)
     const auto solve_column = [&](i64 line, i64 count, Values* u, Eliminated* rows) {
         Values mode = Values{} + 1;
         for (i64 lane = 0; lane < count; ++lane) mode[lane] = double(arrays.diag_2d[line + lane]);
-        return solve_lines(1, n - 1, false, Singular::fails, Mask{}, rows, u, [&](i64 j) {
+        return solve_lines(1, n - 1, false, Singular::fails, Mask{}, Values{}, rows, u, [&](i64 j) {
             const double weight = weights[j], left = weight * between(j - 1), right = weight * between(j);
             return Row{Values{} + left, mode + (left + right + shift * weight * weight), Values{} + right,
                        u[j] * weight};
         });
     };
+    // A whole sphere without shift is never reported, so its free constant is always pinned.
     const auto solve_axis = [&](i64, i64, Values* u, Eliminated* rows) {
-        const Mask pinned = grid.zero_mode_pin == 1 ? ~Mask{} : Mask{};
-        return solve_lines(0, n, false, Singular::fails, pinned, rows, u, [&](i64 j) {
+        return solve_lines(0, n, false, Singular::fails, ~Mask{}, Values{}, rows, u, [&](i64 j) {
             const bool pole = j == 0 || j == n;
             const double left = pole ? 4 : between(j - 1), right = pole ? 4 : between(j);
             const double diagonal = pole ? shift + 4 : left + right + shift * double(weights[j]);
