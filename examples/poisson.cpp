@@ -36,7 +36,7 @@ static double solve(int64_t n)
     std::vector<double> diagonals(size_t(n + 1), 4.0);
     for (int64_t i = 1; i < n; ++i) diagonals[size_t(i)] = 4 - 2 * std::cos(std::numbers::pi * double(i) / double(n));
 
-    std::vector<int64_t> integers(128);
+    std::vector<int64_t> integers(VOK_PDEPL_INTEGERS);
     integers[VOK_PDEPL_FIRST] = n;
     integers[VOK_PDEPL_FIRST + 1] = VOK_TRIG_SINE;
 

@@ -1,18 +1,81 @@
-/* The passes of Poisson and Helmholtz solvers on regular grids, each on all threads, callable from C and C++.
+/* Solves -laplace(u) + q u = F on regular grids, on all threads. Callable from C and C++.
  *
- * A solve transforms the lines of the grid along all directions but one, solves the tridiagonal systems
- * that remain along that one, and transforms back:
+ * A solve transforms the lines of the grid along all directions but one, solves the tridiagonal systems that
+ * remain along that one, and transforms back. The letters at the end of a pass are the conditions at the two ends
+ * of its lines: d Dirichlet, n Neumann, p periodic. A plate that nothing leaves at x = 0 and 1, with u = 0 at its
+ * other sides:
  *
- *   vok_pdepl_d_ft_2d_dd(&grid);        forward along x
- *   vok_pdepl_d_lu_2d_nn(&grid);        solves along y
- *   vok_pdepl_d_inv_ft_2d_dd(&grid);    back along x
+ *   #include <math.h>
+ *   #include <stdio.h>
+ *   #include <vok/poisson.h>
  *
- * The letters at the end are the conditions at the two ends of the pass's lines: d Dirichlet, n Neumann,
- * p periodic. The library's sources come with a program that fills the record and solves a whole problem,
- * examples/poisson.cpp; it isn't installed.
+ *   enum { nx = 64, ny = 96 };
+ *   static double u[(nx + 1) * (ny + 1)], diagonals[nx + 1];
+ *   static int64_t integers[VOK_PDEPL_INTEGERS];
  *
- * Passes of one solve share a record. `status` is 0 after a pass without failure, else minus the number of
- * chunks with a line that couldn't be solved; a pass that finds a negative status does nothing. */
+ *   int main(void)
+ *   {
+ *       const double pi = 3.14159265358979, hx = 1.0 / nx, hy = 1.0 / ny;
+ *       for (int j = 0; j <= ny; ++j)
+ *           for (int i = 0; i <= nx; ++i) {
+ *               const double F = 2 * pi * pi * cos(pi * i * hx) * sin(pi * j * hy);
+ *               u[i + j * (nx + 1)] = hy * hy * F * (i == 0 || i == nx ? 0.5 : 1);
+ *           }
+ *       for (int m = 0; m <= nx; ++m) diagonals[m] = 2 + hy * hy * (2 - 2 * cos(pi * m / nx)) / (hx * hx);
+ *       integers[VOK_PDEPL_FIRST] = nx;
+ *       integers[VOK_PDEPL_FIRST + 1] = VOK_TRIG_COSINE;
+ *
+ *       vok_pdepl_thread_params grid = {0};
+ *       grid.f_d = u;
+ *       grid.diag_2d_d = diagonals;
+ *       grid.param_int = integers;
+ *       grid.nx = nx;
+ *       grid.ny = ny;
+ *       vok_pdepl_d_ft_2d_nn(&grid);
+ *       vok_pdepl_d_lu_2d_dd(&grid);
+ *       vok_pdepl_d_inv_ft_2d_nn(&grid);
+ *       printf("status %d, u(0, 1/2) = %.3f\n", (int)grid.status, u[ny / 2 * (nx + 1)]);
+ *       return grid.status != 0;
+ *   }
+ *
+ * TRANSFORMS. The ends of a direction of n steps decide which transform it needs, and which factor c its places m
+ * from 0 to n have:
+ *
+ *            kind                 length   c(m)
+ *   dd       VOK_TRIG_SINE        n        2 - 2 cos(pi m / n)
+ *   dn, nd   VOK_TRIG_STAGGERED   n        2 - 2 cos(pi (2 m + 1) / (2 n))
+ *   nn       VOK_TRIG_COSINE      n        2 - 2 cos(pi m / n)
+ *   pp       VOK_TRIG_SINE        n / 2    2 - 2 cos(2 pi m / n), with an even n
+ *     and    VOK_TRIG_COSINE      n / 2    at VOK_PDEPL_FIRST_EVEN or VOK_PDEPL_SECOND_EVEN
+ *
+ * The last place has no mode unless the ends are nn, nor has the first one for dd. The diagonal there must be one
+ * that can be solved, such as 4.
+ *
+ * PLANE: transforms along x, solves along y. With the steps hx and hy, diag_2d[m] = 2 + hy^2 (q + c(m) / hx^2). The
+ * right side is hy^2 F, but
+ *   - half of that on a Neumann face, and a quarter where two of them meet. If u has the slope s out of the grid
+ *     there, first add 2 s / h to F, with the step h across the face;
+ *   - unused on a Dirichlet face. If u is v there, add v / h^2 to F at the point beside it;
+ *   - at the last point of a periodic line the same as at its first.
+ *
+ * SPACE: ft_3d_x, ft_3d_y, lu_3d along z, inv_ft_3d_y, inv_ft_3d_x. The right side is hz^2 F, with the same exceptions,
+ * diag_3d_a[m] = 2 + hz^2 (q + c(m) / hx^2) for x, and diag_3d_b[m] = hz^2 c(m) / hy^2 for y.
+ *
+ * SPACE WITH UNEVEN STEPS ALONG X, in single precision: ft_3d_y, ft_3d_z, lu_nonuniform_3d along x, inv_ft_3d_z,
+ * inv_ft_3d_y. The right side is F itself, with the same exceptions, diag_3d_a[m] = c(m) / hz^2 for z, and
+ * diag_3d_b[m] = c(m) / hy^2 for y. param_s holds q, and 1 / h for each of the nx steps. Beside a Dirichlet face of x
+ * add 2 v / (h (h + k)), with the step h to the face and k to the other side.
+ *
+ * SPHERE: ft_2d along the longitude x, mostly _pp, lu_sph_2d along the angle t from the pole, and inv_ft_2d. With
+ * sph_weights[j] = sin t(j), sph_shift = hy^2 q and diag_2d[m] = hy^2 c(m) / hx^2, the right side is hy^2 F sin t.
+ * lu_sph_2d_pp goes from pole to pole, and takes hy^2 F at all points of a pole. lu_sph_2d_dd solves the part between
+ * two circles. If u is v on one, add v (sin t + sin t') / 2 to the right side beside it, with t and t' of the two.
+ *
+ * Without q, and with Neumann or periodic ends all around, any constant may be added to u, and F needs a mean of 0.
+ * Such a problem fails unless zero_mode_pin is 1. A whole sphere doesn't need that.
+ *
+ * `status` is 0 after a pass without failure, else minus the number of chunks with a line that couldn't be solved;
+ * a pass that finds a negative status does nothing. */
 #ifndef VOK_POISSON_H
 #define VOK_POISSON_H
 
@@ -23,32 +86,32 @@
 extern "C" {
 #endif
 
-/* Places in param_int, counted from 0. A vok_trig_parameters starts at each of the first four. Periodic
- * lines have an even number of points, half of which go through either transform. */
+/* Places in param_int, counted from 0. The length and the kind of a transform stand at each of the first four. */
 enum {
-    VOK_PDEPL_FIRST = 40,       /* along x, or z in the non-uniform problem; periodic: the odd part, VOK_TRIG_SINE */
-    VOK_PDEPL_SECOND = 60,      /* along y */
-    VOK_PDEPL_FIRST_EVEN = 80,  /* periodic: the even part, VOK_TRIG_COSINE */
+    VOK_PDEPL_FIRST = 40,        /* along x, or z with uneven steps */
+    VOK_PDEPL_SECOND = 60,       /* along y */
+    VOK_PDEPL_FIRST_EVEN = 80,   /* the second transform of periodic lines */
     VOK_PDEPL_SECOND_EVEN = 100,
-    VOK_PDEPL_FIRST_REALS = 19, /* where in param_d or param_s, counted from 1, the real parameters of these four start */
-    VOK_PDEPL_SECOND_REALS = 21,
+    VOK_PDEPL_FIRST_REALS = 19,  /* where in param_d or param_s, counted from 1, the real parameters of these four */
+    VOK_PDEPL_SECOND_REALS = 21, /* start, if they had any; those of core_trig.h have none */
     VOK_PDEPL_FIRST_EVEN_REALS = 25,
     VOK_PDEPL_SECOND_EVEN_REALS = 27,
-    VOK_PDEPL_NEGATE = 3, /* non-uniform: solutions change their sign when this isn't 0 */
-    VOK_PDEPL_STEPS = 120 /* non-uniform: where in param_s the inverse steps along x start */
+    VOK_PDEPL_NEGATE = 3,        /* uneven steps: solutions change their sign when this isn't 0 */
+    VOK_PDEPL_STEPS = 120,       /* uneven steps: where in param_s their inverses start */
+    VOK_PDEPL_INTEGERS = 121     /* how many there are */
 };
 
 /* Members in pairs: _d for the double precision passes, _s for the single precision ones. The grid has
- * nx + 1 points along x, its fastest direction, and so on. */
+ * nx + 1 points along x, its fastest direction, and so on. What a problem doesn't need stays 0. */
 typedef struct vok_pdepl_thread_params {
     double* f_d; /* the right side, replaced by the solution */
     float* f_s;
     double* param_d;
-    float* param_s;       /* non-uniform: element 3 is the Helmholtz coefficient */
-    double* diag_2d_d;    /* diagonals of the systems along y, one for each x */
+    float* param_s;       /* uneven steps: element 3 is q */
+    double* diag_2d_d;    /* the diagonals of the systems along y, one for each x */
     float* diag_2d_s;
     double* diag_3d_a_d;  /* diagonals of the systems along z: the part of x ... */
-    float* diag_3d_a_s;   /* (non-uniform: the part of z) */
+    float* diag_3d_a_s;   /* (uneven steps: the part of z) */
     double* diag_3d_b_d;  /* ... and the part of y */
     float* diag_3d_b_s;
     int64_t* param_int;
@@ -61,7 +124,7 @@ typedef struct vok_pdepl_thread_params {
     int64_t zero_mode_pin; /* 1: a singular problem is fine, its free constant becomes 0 */
     int64_t status;
     int64_t edge_pad; /* single precision in three dimensions: 1 takes Dirichlet ends into the lines */
-    void *tt_handle_2d, *tt_handle_3d_a, *tt_handle_3d_b; /* for the core's transforms: plane, x or z, y */
+    void *tt_handle_2d, *tt_handle_3d_a, *tt_handle_3d_b; /* handed on to the transforms, which don't use them */
     int64_t item_count;
     struct {
         void* ptr;
