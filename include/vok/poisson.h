@@ -49,7 +49,8 @@
  *     and    VOK_TRIG_COSINE      n / 2    at VOK_PDEPL_FIRST_EVEN or VOK_PDEPL_SECOND_EVEN
  *
  * The last place has no mode unless the ends are nn, nor has the first one for dd. The diagonal there must be one
- * that can be solved, such as 4.
+ * that can be solved, such as 4. Compute diagonals in double and round them last: where the steps differ much, their
+ * terms cancel.
  *
  * PLANE: transforms along x, solves along y. With the steps hx and hy, diag_2d[m] = 2 + hy^2 (q + c(m) / hx^2). The
  * right side is hy^2 F, but
