@@ -18,14 +18,18 @@ enum {
     VOK_DFT_NO_MEMORY = 1,
     VOK_DFT_WRONG_LENGTH = 2, /* below 1, or more points than can be counted */
     VOK_DFT_NO_DATA = 3,
-    VOK_DFT_NOT_SUPPORTED = 4, /* packed real values in more than one dimension, or a node that isn't committed for
-                                * this precision and domain */
+    VOK_DFT_NOT_SUPPORTED = 4, /* packed real values in more than one dimension, or a call that contradicts how the
+                                * descriptor was made or committed: its precision, its domain, or one array for two */
     VOK_DFT_ALREADY_COMMITTED = 7
 };
 
 /* What `placement` holds. */
 #define VOK_DFT_IN_PLACE 43
 #define VOK_DFT_OUT_OF_PLACE 44
+
+/* What `made_for` holds. A node of another origin has 0 there, and serves both. */
+#define VOK_DFT_COMPLEX_VALUES 1
+#define VOK_DFT_REAL_VALUES 2
 
 typedef struct vok_dft_node vok_dft_node;
 
@@ -88,7 +92,7 @@ struct vok_dft_node {
     int64_t reserved_90, reserved_98;
     vok_dft_thread_hooks* hooks;
     int64_t reserved_a8;
-    int32_t reserved_b0, config_b4, config_b8, reserved_bc;
+    int32_t reserved_b0, config_b4, config_b8, made_for;
     int64_t count, shared_c8;
     int32_t shared_d0, placement;
     int32_t shared_d8, reserved_dc;

@@ -494,6 +494,62 @@ TEST(DftCommit, RefusesWhatItCantTransform)
     EXPECT_EQ(vok_dft_compute_forward_dz_par(linked.get(), reals.data(), nullptr, nullptr), VOK_DFT_NOT_SUPPORTED);
 }
 
+// Between real and complex values, one array or two make a difference to where the rows lie.
+TEST(DftCommit, RefusesWhatContradictsTheDescriptor)
+{
+    const auto data = random_values<vok_complex16>(6 * 6);
+    using D = Routines<double>;
+    for (const Lengths& lengths : {Lengths{10}, {10, 6}})
+        for (const i32 placement : {VOK_DFT_IN_PLACE, VOK_DFT_OUT_OF_PLACE}) {
+            SCOPED_TRACE(testing::Message() << lengths.size() << "-D " << placement);
+            for (const bool real : {false, true})
+                EXPECT_EQ(D::commit(create(lengths, real, placement)->node, !real), VOK_DFT_NOT_SUPPORTED);
+            const auto made = create(lengths, true, placement);
+            ASSERT_EQ(D::commit(made->node, true), 0);
+            const bool in_place = placement == VOK_DFT_IN_PLACE, line = lengths.size() == 1;
+            const i32 one_array = in_place ? 0 : VOK_DFT_NOT_SUPPORTED, two = in_place ? VOK_DFT_NOT_SUPPORTED : 0;
+            auto x = data, y = data;
+            double* const reals = reinterpret_cast<double*>(x.data());
+            EXPECT_EQ(D::forward(made, reals, y.data()), two);
+            EXPECT_EQ(D::backward(made, y.data(), reals), two);
+            EXPECT_EQ(y == data, in_place);
+            x = data;
+            EXPECT_EQ(D::forward(made, reals, x.data()), one_array);
+            EXPECT_EQ(x == data, !in_place);
+            EXPECT_EQ(D::backward(made, x.data(), reals), line ? 0 : one_array) << "the values of a line have room";
+        }
+}
+
+// The program's own strides decide whether a descriptor for two arrays serves one, too.
+TEST(DftCommit, RowsWithRoomForTheirSpectraCanBeReplaced)
+{
+    struct Strides {
+        i64 point[2], row[2], picture[2];  // of the real values, of the spectrum
+        bool fit;
+    };
+    const auto data = random_values<double>(200);
+    for (const auto& [point, row, picture, fit] : {Strides{{1, 1}, {12, 6}, {72, 36}, true},
+                                                   {{1, 1}, {16, 8}, {64, 32}, true},
+                                                   {{1, 1}, {36, 18}, {12, 6}, true},
+                                                   {{8, 4}, {2, 1}, {80, 40}, true},
+                                                   {{1, 1}, {10, 5}, {40, 20}, false},
+                                                   {{1, 1}, {12, 6}, {40, 24}, false},
+                                                   {{4, 4}, {1, 1}, {40, 24}, false}}) {
+        SCOPED_TRACE(testing::Message() << point[0] << ' ' << row[0] << ' ' << picture[0]);
+        const auto descriptor = create({10, 4}, true, VOK_DFT_OUT_OF_PLACE);
+        descriptor->dimension[0] = {10, point[0], point[1], {}};
+        descriptor->dimension[1] = {4, row[0], row[1], {}};
+        descriptor->batch = {2, picture[0], picture[1]};
+        ASSERT_EQ(vok_dft_commit_node_d_r2c_md_omp(descriptor->node), 0);
+        auto x = data, y = data, given = data;
+        vok_complex16* const spectrum = reinterpret_cast<vok_complex16*>(y.data());
+        vok_complex16* const replaced = reinterpret_cast<vok_complex16*>(x.data());
+        ASSERT_EQ(Routines<double>::forward(descriptor, given.data(), spectrum), 0);
+        ASSERT_EQ(Routines<double>::forward(descriptor, x.data(), replaced), fit ? 0 : VOK_DFT_NOT_SUPPORTED);
+        EXPECT_EQ(x, fit ? y : data);
+    }
+}
+
 TEST(DftCommit, OnlyWhatWasCommittedIsComputed)
 {
     const auto line = create({16}, false, VOK_DFT_IN_PLACE);

@@ -19,6 +19,13 @@ struct Axis {
 class Axes {
 public:
     void push_back(Axis axis) { axes_[size_++] = axis; }
+    // Behind all that take shorter steps through the output.
+    void insert(Axis axis)
+    {
+        size_t i = size_++;
+        for (; i > 0 && axis.out < axes_[i - 1].out; --i) axes_[i] = axes_[i - 1];
+        axes_[i] = axis;
+    }
 
     size_t size() const { return size_; }
     Axis& operator[](size_t i) { return axes_[i]; }
@@ -38,12 +45,8 @@ public:
     LineSet(const Axes& axes, size_t index) : along_(axes[index])
     {
         Axes others;
-        for (size_t i = 0; i < axes.size(); ++i) {
-            if (i == index || axes[i].length == 1) continue;
-            others.push_back(axes[i]);
-            for (size_t k = others.size() - 1; k > 0 && others[k].out < others[k - 1].out; --k)
-                std::swap(others[k], others[k - 1]);
-        }
+        for (size_t i = 0; i < axes.size(); ++i)
+            if (i != index && axes[i].length != 1) others.insert(axes[i]);
         for (const Axis& axis : others) {
             Axis* const last = axes_.size() ? axes_.end() - 1 : nullptr;
             if (last && axis.in == last->in * last->length && axis.out == last->out * last->length)

@@ -44,6 +44,31 @@ Axes replaced_axes_of(const vok_dft_node& top, i64 count)
     return axes;
 }
 
+// Whether the spectra of real lines fit into the place of their values, and these into the place of the spectra: each
+// line has the same start in both, and none reaches into another.
+bool can_replace(const vok_dft_node& top, i64 count, Direction direction)
+{
+    const Axes axes = axes_of(top, count, Direction::forward);
+    const Axis& line = axes[0];
+    const i64 n = line.length, reals = (n - 1) * line.in + 1, spectrum = 2 * (n / 2 * line.out + 1);
+
+    // Counted in complex values: a line takes places that lie apart, or all from its first to its last.
+    Axes places;
+    places.push_back(line.in == 2 * line.out ? Axis{n, 0, line.out}
+                                             : Axis{ceil_div(std::max(reals, spectrum), 2), 0, 1});
+    for (size_t i = 1; i < axes.size(); ++i) {
+        if (axes[i].length == 1) continue;
+        if (axes[i].in != 2 * axes[i].out) return false;
+        places.insert(axes[i]);
+    }
+    // A single line that wasn't meant to be replaced has the room up to where a second one would start.
+    if (places.size() == 1 && direction == Direction::forward && top.placement != VOK_DFT_IN_PLACE)
+        return spectrum <= std::max(reals, top.in_distance);
+    for (size_t i = 1; i < places.size(); ++i)
+        if (places[i].out < places[i - 1].out * places[i - 1].length) return false;
+    return true;
+}
+
 // Calls run(team, from, to, workspace) for each line of a set.
 template <class R, class From, class To, class Run>
 void each_single_line(const vok_dft_node& node, Team team, const LineSet& set, i64 room, From* x, To* y, const Run& run)
@@ -177,6 +202,11 @@ template <Direction direction, class From, class To> i32 compute(const vok_dft_n
     if (!committed_for<R>(top) || engine_of<R>(top).is_real() != (from_real || to_real) ||
         (from_real && to_real && top.next))
         return VOK_DFT_NOT_SUPPORTED;
+    if constexpr (from_real != to_real) {
+        const bool replaces = static_cast<const void*>(x) == y;
+        if (replaces ? !can_replace(top, count, direction) : top.placement == VOK_DFT_IN_PLACE)
+            return VOK_DFT_NOT_SUPPORTED;
+    }
     return status_of([&] {
         if constexpr (from_real != to_real) {
             transform_real(top, x, y, count);
@@ -265,7 +295,8 @@ void free_four_step(vok_dft_node& node)
 
 template <class R> i32 commit(vok_dft_node* top, bool real)
 {
-    if (top->dims > most_dimensions) return VOK_DFT_NOT_SUPPORTED;
+    if (top->dims > most_dimensions || top->made_for == (real ? VOK_DFT_COMPLEX_VALUES : VOK_DFT_REAL_VALUES))
+        return VOK_DFT_NOT_SUPPORTED;
     // The layer's products wrap where they overflow; here is where that is noticed.
     i64 points = 1;
     for (vok_dft_node* node = top; node; node = node->next)
@@ -377,6 +408,7 @@ vok_dft_descriptor* vok_dft_create_descriptor(i32 dims, const i64* lengths, i32 
     node.fill_hooks = fill_hooks;
     node.user_forward_scale = node.user_backward_scale = 1;
     node.placement = placement;
+    node.made_for = real ? VOK_DFT_REAL_VALUES : VOK_DFT_COMPLEX_VALUES;
     return descriptor.release();
 }
 
