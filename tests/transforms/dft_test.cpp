@@ -83,6 +83,15 @@ template <class R> struct Routines;
         }                                                                                                             \
         static i32 forward_2d(C* x, C* y, vok_dft_node* node) { return vok_dft_##complex##1d_via_2d_f(x, y, node); }  \
         static i32 backward_2d(C* x, C* y, vok_dft_node* node) { return vok_dft_##complex##1d_via_2d_b(x, y, node); } \
+        static i32 first_sweep(C* x, vok_dft_node* top)                                                               \
+        {                                                                                                             \
+            return vok_dft_x##complex##_4step_1_2(top, 4, 3, x, nullptr, nullptr, 3, nullptr, top->four_step, 0, 1);  \
+        }                                                                                                             \
+        static i32 second_sweep(C* x, vok_dft_node* node)                                                             \
+        {                                                                                                             \
+            vok_dft_node* const second = node->four_step ? node->four_step->second_node : node;                       \
+            return vok_dft_x##complex##_4step_3(x, 4, 3, 3, second->forward_##complex, 4, second, nullptr, 1);        \
+        }                                                                                                             \
     };
 ROUTINES(float, vok_complex8, s, c, sc, cs)
 ROUTINES(double, vok_complex16, d, z, dz, zd)
@@ -453,6 +462,31 @@ TYPED_TEST(Dft, LongLinesInTwoSweeps)
                 vok_core_test_fail_allocations_after(-1);
                 EXPECT_EQ(input, x);
             }
+}
+
+TYPED_TEST(Dft, TwoSweepsNeedAPlanOfTheirPrecision)
+{
+    using R = TypeParam;
+    using Other = std::conditional_t<std::is_same_v<R, float>, double, float>;
+    const auto x = random_values<std::complex<R>>(12);
+    for (const i32 mode : {0, 1, -1}) {
+        const auto descriptor = create({12}, false, VOK_DFT_IN_PLACE);
+        vok_dft_node* const node = descriptor->node;
+        auto y = x;
+        const auto expect_refusal = [&](const char* why) {
+            EXPECT_EQ(Routines<R>::forward_2d(y.data(), y.data(), node), VOK_DFT_NOT_SUPPORTED) << why;
+            EXPECT_EQ(Routines<R>::backward_2d(y.data(), y.data(), node), VOK_DFT_NOT_SUPPORTED) << why;
+            EXPECT_EQ(Routines<R>::first_sweep(y.data(), node), VOK_DFT_NOT_SUPPORTED) << why;
+            EXPECT_EQ(Routines<R>::second_sweep(y.data(), node), VOK_DFT_NOT_SUPPORTED) << why;
+            EXPECT_EQ(y, x) << why;
+        };
+        expect_refusal("no commit");
+        ASSERT_EQ(Routines<Other>::commit(node, false), 0);
+        ASSERT_EQ(vok_dft_plan_four_step(node, 4, 3, mode), 0);
+        expect_refusal("a plan of the other precision");
+        ASSERT_EQ(Routines<R>::commit(node, false), 0);
+        EXPECT_EQ(Routines<R>::forward_2d(y.data(), y.data(), node), VOK_DFT_NOT_SUPPORTED) << "a new commit";
+    }
 }
 
 TEST(DftCommit, DescribesTheChainAndScalesItsShortestLine)

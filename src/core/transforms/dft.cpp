@@ -346,8 +346,10 @@ template <class R> i32 plan_four_step(vok_dft_node& node, i64 len1, i64 len2, i3
 // stands as the program stores it, else it has been transposed, so that its lines adjoin.
 template <class R>
 i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source, Complex<R>* target,
-                const vok_dft_four_step& record, i64 direction)
+                const vok_dft_four_step* plan, i64 direction)
 {
+    if (!planned_for<R>(plan)) return VOK_DFT_NOT_SUPPORTED;
+    const vok_dft_four_step& record = *plan;
     const EngineOf<R>& engine = engine_of<R>(*record.first_node);
     const Sweep<R> sweep{*engine.plan, direction > 0 ? Direction::forward : Direction::backward, 1, &*engine.turns};
     const Lines<Complex<R>> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1},
@@ -358,6 +360,7 @@ i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source
 
 template <class R> i32 second_sweep(Complex<R>* data, i64 len1, const vok_dft_node& node, Direction direction, R scale)
 {
+    if (!committed_for<R>(node) || !engine_of<R>(node).plan) return VOK_DFT_NOT_SUPPORTED;
     const Lines<Complex<R>> lines{data, len1, 1};
     return status_of([&] {
         Sweep<R>{*engine_of<R>(node).plan, direction, scale}.run({node.hooks}, lines, lines, len1);
@@ -473,7 +476,7 @@ i32 vok_dft_plan_four_step(vok_dft_node* node, i64 len1, i64 len2, i32 mode)
     i32 vok_dft_x##letter##_4step_1_2(vok_dft_node* node, i64 len1, i64 len2, T* source, T* target, vok_dft_line, i64, \
                                       void*, vok_dft_four_step* record, i64, i64 direction)                            \
     {                                                                                                                  \
-        return first_sweep<R>(*node, len1, len2, source, target, *record, direction);                                  \
+        return first_sweep<R>(*node, len1, len2, source, target, record, direction);                                   \
     }                                                                                                                  \
     i32 vok_dft_x##letter##_4step_3(T* data, i64 len1, i64, i64, vok_dft_line line, i64, vok_dft_node* node, void*,    \
                                     R scale)                                                                           \

@@ -45,6 +45,12 @@ template <class R> const EngineOf<R>& engine_of(const vok_dft_node& node)
     return static_cast<const EngineOf<R>&>(*static_cast<const Engine*>(node.engine));
 }
 
+// Whether there is a plan for two sweeps, and one in this precision.
+template <class R> bool planned_for(const vok_dft_four_step* plan)
+{
+    return plan && committed_for<R>(*plan->first_node);
+}
+
 // The engine's workspace for a single line, or an own one while another transform has that.
 template <class R> class LineWorkspace {
 public:

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <optional>
 
+#include "core/transforms/engine.hpp"
 #include "layer/transforms/dft_memory.hpp"
 
 namespace vok::dft {
@@ -141,6 +142,12 @@ template <class T> struct Transform {
     }
 };
 
+template <class T> i32 transform(vok_dft_node& node, bool forward, T* input, T* output)
+{
+    if (!core::fft::planned_for<typename Kernels<T>::R>(node.four_step)) return VOK_DFT_NOT_SUPPORTED;
+    return Transform<T>{node, forward}.run(input, output);
+}
+
 }  // namespace
 
 }  // namespace vok::dft
@@ -152,11 +159,11 @@ extern "C" {
 #define VIA_2D(letter, T)                                                         \
     i32 vok_dft_##letter##1d_via_2d_f(T * input, T * output, vok_dft_node * node) \
     {                                                                             \
-        return dft::Transform<T>{*node, true}.run(input, output);                 \
+        return dft::transform(*node, true, input, output);                        \
     }                                                                             \
     i32 vok_dft_##letter##1d_via_2d_b(T * input, T * output, vok_dft_node * node) \
     {                                                                             \
-        return dft::Transform<T>{*node, false}.run(input, output);                \
+        return dft::transform(*node, false, input, output);                       \
     }
 VIA_2D(c, vok_complex8)
 VIA_2D(z, vok_complex16)
