@@ -63,8 +63,8 @@ extern "C" {
  * status of core_dft.h. In place between two types, the second buffer isn't used. `extra` is handed on to the kernel,
  * which ignores it.
  *
- * Between real and complex values, rows lie differently in one array than in two. A descriptor made for one array doesn't
- * serve two, and one made for two serves one only if its strides leave each row the room for its spectrum. */
+ * Between real and complex values, rows lie differently in one array than in two. A descriptor made for one array
+ * doesn't serve two, and one made for two serves one only if its strides leave each row the room for its spectrum. */
 #define IN_PLACE_AND_OUT(direction, letters, type)                                                               \
     int32_t vok_dft_compute_##direction##_##letters##_par(const vok_dft_descriptor* handle, type* data, void* extra); \
     int32_t vok_dft_compute_##direction##_##letters##_out_par(const vok_dft_descriptor* handle, type* input,     \

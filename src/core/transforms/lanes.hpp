@@ -187,8 +187,12 @@ template <class R, class Work> void with_lanes(i64 lanes, const Work& work)
     with_points(lanes, static_cast<R*>(nullptr), work);
 }
 
-// A real line of 2 h values is transformed as h complex ones. This takes points k and h - k of that spectrum to twice
-// those of the line's own, for turn = -i exp(-i pi k / h), and with the conjugate turn it takes them back.
+// A real line of 2 h values is transformed as h complex ones, z(j) = x(2j) + i x(2j + 1). With Z for their spectrum,
+// the line's own points are
+//
+//   2 X(k) = Z(k) + Z*(h - k) + turn (Z(k) - Z*(h - k)), for turn = -i exp(-i pi k / h).
+//
+// This takes Z(k) and Z(h - k) to 2 X(k) and 2 X(h - k). With the conjugate turn it takes X to 2 Z.
 template <class P, class Turn> void untangle(P& low, P& high, const Turn& turn)
 {
     const P even = low + conjugated(high), odd = (low - conjugated(high)) * turn;

@@ -12,6 +12,7 @@ namespace {
 // Transforms that fit into so much of the first cache go through all their steps before the next one begins.
 constexpr i64 cached_bytes = 32 << 10;
 
+// A butterfly replaces a(j) by the sum of a(j) w^(jk) over j, for w = exp(-2 pi i / radix).
 template <class P> void butterfly(P& a, P& b)
 {
     const P sum = a + b;
@@ -44,7 +45,8 @@ template <class R, class P> void butterfly_of_eight(P* a)
     }
 }
 
-// Points k and radix - k share the products of their sums and differences.
+// With s(j) = a(j) + a(radix - j), d(j) = a(j) - a(radix - j) and t = 2 pi jk / radix, points k and radix - k are
+// a(0) + the sum of s(j) cos t -+ i d(j) sin t over the first half of all j.
 template <i64 most, class P, class R> void odd_butterfly(i64 radix, const Complex<R>* roots, P* a)
 {
     const i64 half = radix / 2;
@@ -70,8 +72,13 @@ template <i64 most, class P, class R> void odd_butterfly(i64 radix, const Comple
     }
 }
 
-// One step for all transforms in an array of `length` points. A radix known to the compiler keeps a butterfly in
-// registers; 0 stands for any odd one.
+// One step for all transforms in an array of `length` points. With w = exp(-2 pi i / n) for n = radix * rest, point
+// k + radix * q of a transform is the sum over p < rest of
+//
+//   w^(radix pq) * w^(pk) * (sum of x(p + rest * j) w^(rest jk) over j < radix),
+//
+// which leaves a transform of `rest` points p for each k. A radix known to the compiler keeps a butterfly in registers;
+// 0 stands for any odd one.
 template <i64 fixed_radix, class R> void run_step(const Step<R>& step, i64 length, i64 lanes, R* points)
 {
     constexpr i64 most = fixed_radix ? fixed_radix : largest_factor;
@@ -246,6 +253,8 @@ template <class R> void Plan<R>::prepare_convolution()
     for (i64 k = 0; k < length_; ++k) order_[0][k] = size + inner_->order(Direction::backward)[k];
 }
 
+// With the chirp c, point k is c(k) * (sum of x(j) c(j) / c(k - j) over j). The transform of 1 / c stands in kernel_,
+// and a second forward one, read in the order of the backward ones, leads back.
 template <class R> void Plan<R>::convolve(R* points) const
 {
     const i64 size = inner_->length_;

@@ -12,8 +12,13 @@ namespace vok::core::fft {
 // thread. Longer ones than this go one at a time.
 constexpr i64 longest_convolved_in_lanes = 4096;
 
-// The line is a matrix whose lines are transformed down, turned, and then transformed across. A length without
-// the factors for that goes through a convolution, which is such a matrix. The arrays' sizes count complex values.
+// The line is a matrix of r rows and c columns, which is transformed down its columns, turned, and then transformed
+// across. With w(n) = exp(-2 pi i / n), point p + r * q of the spectrum is the sum over j < c of
+//
+//   w(c)^(jq) * w(rc)^(jp) * (sum of x(j + c * i) w(r)^(ip) over i < r).
+//
+// A length without the factors for that goes through a convolution, which is such a matrix. The arrays' sizes count
+// complex values.
 template <class R> class SingleLine {
 public:
     using Complexes = Lines<std::complex<R>>;

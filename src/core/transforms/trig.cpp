@@ -37,7 +37,10 @@ public:
     }
 
 private:
-    // The line and its mirror image make a period of 2 n values.
+    // The line and its mirror image make a period of 2 n values. With the sum over the j between 0 and n, its spectrum
+    // is
+    //
+    //   f(0) + (-1)^k f(n) + 2 sum f(j) cos(pi jk / n), or -2 i sum f(j) sin(pi jk / n).
     void mirrored(Lines<R> f, i64 count, R scale, R* workspace) const
     {
         const bool sine = kind_ == VOK_TRIG_SINE;
@@ -57,7 +60,8 @@ private:
     // With the even values in order and the odd ones behind them in reverse, n values are a period.
     i64 folded(i64 i) const { return i % 2 ? n_ - 1 - i / 2 : i / 2; }
 
-    // Point k of that period's spectrum, turned, holds the terms k and n - k.
+    // With V for the spectrum of that period, exp(-i pi k / (2 n)) V(k) = C(k) - i C(n - k), where C(k) is the sum of
+    // f(j) cos(pi (2 j + 1) k / (2 n)).
     void staggered(bool forward, Lines<R> f, i64 count, R* workspace) const
     {
         const i64 lanes = plan_.lanes(), n = n_;

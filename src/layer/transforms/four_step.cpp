@@ -1,5 +1,8 @@
 // Long one-dimensional transforms as two sweeps of short ones. An input of len1 * len2 points is a matrix of
-// len2 rows stored by columns; the first sweep transforms its rows, the second the columns of the result.
+// len2 rows stored by columns; the first sweep transforms its rows, the second the columns of the result. With
+// w(n) = exp(-2 pi i / n), point k + len1 * q of the spectrum is the sum over j < len2 of
+//
+//   w(len2)^(jq) * w(len1 len2)^(jk) * (sum of x(j + len2 * i) w(len1)^(ik) over i < len1).
 #include <vok/core_service.h>
 #include <vok/core_trans.h>
 

@@ -20,7 +20,10 @@ struct Row {
     Values left, diagonal, right, side;
 };
 
-// What solve_lines remembers of each row: u[j] = next * u[j + 1] + fixed + wrapped * u[last].
+// What solve_lines remembers of each row: u[j] = next * u[j + 1] + fixed + wrapped * u[last]. Put into the row behind
+// it, that gives
+//
+//   (diagonal - left * next) u[j + 1] = right * u[j + 2] + (side + left * fixed) + left * wrapped * u[last].
 struct Eliminated {
     Values next, fixed, wrapped;
 };
@@ -80,7 +83,7 @@ Mask solve_lines(i64 first, i64 last, bool ring, Singular rule, Mask pinned, Val
     Values wrapped = none;
     u[last] = before.fixed;
     if (ring) {
-        // The first row in terms of the last closes the ring.
+        // In the last row u[last + 1] is u[first]. With all rows put into each other that is fixed + factor * u[last].
         Values fixed = none, factor = one;
         for (i64 j = last - 1; j >= first; --j) {
             const Eliminated& row = rows[j - first];
@@ -256,7 +259,11 @@ template <class T> void solve_3d(vok_pdepl_thread_params& grid, Ends ends)
 }
 
 // Steps of different length along x. All lines share the steps; the constant part of the diagonal is
-// each line's own.
+// each line's own. With the inverse steps g and h to the left and the right of a point, -u" is
+//
+//   2 g h / (g + h) * (g (u[i] - u[i - 1]) + h (u[i] - u[i + 1])),
+//
+// and a Neumann end sees its neighbour on both sides: 2 g^2 (u[0] - u[1]), which is halved as the right side is.
 template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends ends)
 {
     const Arrays<T> arrays{grid};
@@ -297,9 +304,13 @@ template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends end
     });
 }
 
-// Longitudes run along x, latitudes along y, where circles of different length give each row its weight.
-// With the poles in the grid, the first and the last column hold the mean around the axis: they are solved
-// from pole to pole.
+// Longitudes run along x, latitudes along y, where circles of different length give each row its weight w, the sine of
+// the angle t from the pole. For a mode m of the longitude the system is
+//
+//   -(w u')' + (m / w + shift * w) u = side,
+//
+// which is multiplied by w, so that no weight needs to be divided by. With the poles in the grid, the first and the
+// last column hold the mean around the axis: they are solved from pole to pole, where -laplace(u) is 4 (u[0] - u[1]).
 template <class T> void solve_sphere(vok_pdepl_thread_params& grid, Ends ends)
 {
     const Arrays<T> arrays{grid};

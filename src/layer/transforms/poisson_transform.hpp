@@ -111,6 +111,7 @@ private:
         const i64 offset = dirichlet, first = dirichlet ? 1 - edge : 0;
         const i64 count = dirichlet ? n - 1 + 2 * edge : neumann ? n + 1 : n + edge;
         for (i64 m = 0; m < count; ++m) a[m + offset] = f[reversed && forward ? n - m : m + first];
+        // The right side is halved at Neumann ends, for the sake of the systems that are solved.
         if (forward && !dirichlet) a[0] = a[0] + a[0];
         if (forward && neumann) a[n] = a[n] + a[n];
         transforms.run(places.own, forward, a, lines);
@@ -118,8 +119,9 @@ private:
         if (reversed && !forward && settles_ends) f[0] = Point{};
     }
 
-    // An even and an odd half: the spectrum of the first lies in front, that of the second behind it in
-    // reverse.
+    // With h = period / 2, f(j) is the sum over k of a(k) cos(pi jk / h) + b(k) sin(pi jk / h), and f(period - j) the
+    // same with a minus: half their sum has the cosine transform a, half their difference the sine transform b. a lies
+    // in front, b behind it in reverse.
     void run_periodic(Point* f, Point* a, Point* b, i64 lines) const
     {
         const i64 period = n + edge, half = period / 2;
