@@ -166,40 +166,81 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
 
 TEST_P(ClusterEntry, HandsOutABadSolutionWithAnError)
 {
-    // The last pivot is replaced by a larger one, and each step of refinement leaves much of that error.
+    // The last equation is 0 x = b.
     SparseMatrix a = grid_matrix(VOK_PDS_REAL_INDEFINITE, 12, 12);
-    a.rows.push_back({{144, 0.02}});
+    a.rows.push_back({{144, 0}});
     const System system(a, 2);
+    Numbers contradiction = system.b;
+    contradiction[144] = 1;
     for (const auto& [layout, over_b] : {std::pair{0, 0}, {0, 1}, {1, 0}, {2, 0}, {2, 1}, {3, 0}}) {
         SCOPED_TRACE(testing::Message() << "layout " << layout << ", over b " << over_b);
         Caller c;
         SolverCaller alone;
         for (SolverCaller* const caller : {static_cast<SolverCaller*>(&c), &alone}) {
-            caller->iparm[VOK_PDS_PARAMETERS_GIVEN] = caller->iparm[VOK_PDS_MOST_STEPS] = 1;
-            caller->iparm[VOK_PDS_SMALL_PIVOTS] = 2;
+            caller->iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+            caller->iparm[VOK_PDS_MOST_STEPS] = 5;
             caller->iparm[VOK_PDS_BACKWARD_ERROR] = -1;
             caller->iparm[VOK_PDS_FAILING_ROW] = 77;
         }
         c.iparm[VOK_PDS_LAYOUT] = layout;
         c.iparm[VOK_PDS_SOLUTION_OVER_B] = over_b;
         c.pass(a);
-        c.pass(system.b);
+        c.pass(contradiction);
         alone.pass(a);
-        alone.pass(system.b);
+        alone.pass(contradiction);
         EXPECT_EQ(alone.call(13), VOK_PDS_SINGULAR);
         EXPECT_EQ(c.call(13), VOK_PDS_SINGULAR);
         EXPECT_LE(c.distance_from(alone.x), 1e-12);
-        for (const int place : {VOK_PDS_STEPS_TAKEN, VOK_PDS_REPLACED_PIVOTS, VOK_PDS_FAILING_ROW})
+        for (const int place : {VOK_PDS_REPLACED_PIVOTS, VOK_PDS_FAILING_ROW})
             EXPECT_EQ(c.iparm[place], alone.iparm[place]) << place;
+        EXPECT_TRUE(same_everywhere(c.iparm[VOK_PDS_STEPS_TAKEN]));
         const auto error = [](const SolverCaller& caller) {
             return std::bit_cast<float>(int32_t(caller.iparm[VOK_PDS_BACKWARD_ERROR]));
         };
         EXPECT_NEAR(error(c), error(alone), 1e-6);
 
-        c.iparm[VOK_PDS_MOST_STEPS] = 99;
+        // The factor stays.
+        Numbers x = system.x;
+        for (const i64 i : {144, 289}) x[i] = 0;
         c.pass(system.b);
         EXPECT_EQ(c.call(33), 0);
-        EXPECT_LE(c.distance_from(system.x), 1e-5);
+        EXPECT_LE(c.distance_from(x), 1e-12);
+    }
+}
+
+// Where pivots that count were replaced, GMRES goes on across the ranks; and new values get their own scaling.
+TEST_P(ClusterEntry, SolvesCircuitsAndValuesThatChange)
+{
+    for (const int type : {VOK_PDS_REAL_GENERAL, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_HERMITIAN_INDEFINITE}) {
+        const SparseMatrix circuit = weakly_tied_islands(type, 200, 21, 23);
+        const Numbers ones(circuit.n(), 1), b = circuit.times(ones);
+        Caller c;
+        c.iparm[VOK_PDS_LAYOUT] = 3;
+        c.iparm[VOK_PDS_MOST_STEPS] = 10;
+        c.pass(circuit);
+        c.pass(b);
+        EXPECT_EQ(c.call(13), 0) << type;
+        EXPECT_LT(largest_difference(c.x, ones), 0.05) << type;
+        EXPECT_GT(c.iparm[VOK_PDS_STEPS_TAKEN], 0);
+
+        const SparseMatrix mild = shifted_laplacian(type, 12, 12, 0);
+        SparseMatrix held = mild;
+        for (i64 i = 0; i < held.n(); i += 12) held.set(i, i, 1e30);
+        const Numbers loads = right_sides(mild);
+        Caller later;
+        later.iparm[VOK_PDS_LAYOUT] = 3;
+        later.iparm[VOK_PDS_MOST_STEPS] = 10;
+        later.pass(mild);
+        EXPECT_EQ(later.call(12), 0);
+        for (const bool is_held : {true, false}) {
+            const SparseMatrix& a = is_held ? held : mild;
+            later.pass(a);
+            later.pass(loads);
+            const i64 error = later.call(23);
+            if (GetParam() != central && is_held && error == VOK_PDS_SINGULAR) continue;  // these don't scale
+            EXPECT_EQ(error, 0) << type;
+            EXPECT_LT(backward_error(a, later.x, loads), 1e-13) << type;
+        }
     }
 }
 

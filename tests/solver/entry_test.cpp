@@ -315,6 +315,22 @@ TEST_P(EveryType, TellsOfSingularMatrices)
     EXPECT_EQ(solver.call(33), VOK_PDS_BAD_ARGUMENT);
 }
 
+TEST(Entry, ImaginaryPartsOnAHermitianDiagonalCountAsZero)
+{
+    for (const int type : {VOK_PDS_HERMITIAN_DEFINITE, VOK_PDS_HERMITIAN_INDEFINITE})
+        for (const i64 blocks : {0, 3}) {
+            const SparseMatrix a = grid_matrix(type, 12, 11, 1, 3);
+            SolverCaller plain, solver;
+            for (SolverCaller* caller : {&plain, &solver}) {
+                caller->iparm[VOK_PDS_BLOCKS] = blocks;
+                caller->pass(caller == &solver ? with_imaginary_diagonal(a) : a);
+                caller->pass(right_sides(a));
+                EXPECT_EQ(caller->call(13), 0);
+            }
+            EXPECT_EQ(solver.x, plain.x) << "type " << type << ", blocks " << blocks;
+        }
+}
+
 // However many pivots fail, and whichever thread meets the first of them.
 TEST(Entry, NamesOneRowOfSeveralThatFail)
 {

@@ -119,6 +119,27 @@ TEST(JudgedSolve, EveryRoadIsJudged)
     }
 }
 
+// A pivot that counts is as small as the rounding errors of its neighbours. Every node has the voltage 1.
+TEST(JudgedSolve, SmallPivotsThatCountAreMadeUpFor)
+{
+    for (const bool single : {false, true})
+        for (const int type : matrix_types)
+            for (const i64 islands : {1, 20, 500}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << ", islands " << islands << ", single " << single);
+                const SparseMatrix a = weakly_tied_islands(type, islands, single ? 10 : 21, single ? 10 : 23);
+                Numbers b(a.n());
+                b[0] = 1;
+                SolverCaller solver(single);
+                solver.pass(a);
+                solver.pass(b);
+                EXPECT_EQ(solver.call(13), 0);
+                EXPECT_LT(largest_difference(solver.x, Numbers(a.n(), 1)), 0.05);  // what rounding alone may do
+                if (is_definite(type)) continue;
+                EXPECT_GT(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+                EXPECT_GT(solver.iparm[VOK_PDS_STEPS_TAKEN], 0);
+            }
+}
+
 // Solutions that are as good as they can be, though their backward error looks bad in some rows.
 TEST(JudgedSolve, RaisesNoFalseAlarm)
 {
@@ -254,6 +275,83 @@ TEST(JudgedSolve, MarkedRowsKeepTheScaling)
         }
         for (i64 i = 11; i < a.n(); i += 12) EXPECT_LT(std::abs(solver.x[i] - whole.x[i]), 1e-14);
     }
+}
+
+// A grid whose points are held by penalties, and a step of an optimisation: analysed with mild values, then factored
+// with others.
+TEST(JudgedSolve, NewValuesGetAScalingOfTheirOwn)
+{
+    const auto grid = [](int type, double penalty) {
+        SparseMatrix a = shifted_laplacian(type, 12, 12, 0);
+        for (i64 i = 0; i < a.n(); i += 12) a.set(i, i, penalty);
+        return a;
+    };
+    const auto step = [](int type, double decades) {
+        SparseMatrix a = saddle_point_matrix(type, 12, 12);
+        for (i64 i = 0; i < a.n(); ++i) a.set(i, i, i < 144 ? std::pow(10, decades * double(i * 37 % 17 - 8)) : -1e-8);
+        return a;
+    };
+    for (const int type : matrix_types)
+        for (const bool on_grid : {true, false}) {
+            if (!on_grid && is_definite(type)) continue;
+            SCOPED_TRACE(testing::Message() << "type " << type << (on_grid ? ", penalties" : ", optimisation"));
+            const SparseMatrix mild = on_grid ? grid(type, 4) : step(type, 0),
+                               hard = on_grid ? grid(type, 1e30) : step(type, 1);
+            const Numbers b = right_sides(mild);
+            SolverCaller solver, changed, fresh, schur[2];
+            solver.maxfct = 2;
+            for (SolverCaller* const caller : {&solver, &changed}) {
+                caller->pass(mild);
+                ASSERT_EQ(caller->call(12), 0);
+            }
+            fresh.pass(hard);
+            fresh.pass(b);
+            ASSERT_EQ(fresh.call(13), 0);
+
+            // Each factor keeps its scaling while another one has a different one.
+            for (const auto& [number, a] : {std::pair(1, &hard), {2, &mild}, {1, &hard}, {1, &mild}, {1, &hard}}) {
+                solver.mnum = number;
+                solver.pass(*a);
+                solver.pass(b);
+                ASSERT_EQ(solver.call(23), 0);
+                EXPECT_LT(backward_error(*a, solver.x, b), 1e-13);
+            }
+            const Numbers x = solver.x;
+            EXPECT_LT(largest_difference(x, fresh.x), 1e-7 * largest_difference(x, Numbers(x.size())));
+            solver.mnum = 2;
+            ASSERT_EQ(solver.call(33), 0);
+            EXPECT_LT(backward_error(mild, solver.x, b), 1e-13);
+
+            // All rows change, then a few: the factor is the same to the bit.
+            changed.iparm[VOK_PDS_CHANGED_ROWS] = 1;
+            changed.perm = {hard.n()};
+            for (i64 i = 0; i < hard.n(); ++i) changed.perm.insert(changed.perm.end(), {i, 0});
+            for (const double factor : {1.0, 1.25}) {
+                SparseMatrix a = hard;
+                a.set(30, 30, a.rows[30][30] * factor);
+                changed.pass(a);
+                changed.pass(b);
+                ASSERT_EQ(changed.call(23), 0);
+                solver.mnum = 1;
+                solver.pass(a);
+                solver.pass(b);
+                ASSERT_EQ(solver.call(23), 0);
+                EXPECT_EQ(changed.x, solver.x);
+                changed.perm = {1, 30, 0};
+            }
+
+            for (SolverCaller& caller : schur) {
+                caller.iparm[VOK_PDS_SCHUR] = 1;
+                for (i64 i = 0; i < hard.n(); ++i) caller.perm.push_back(i % 12 == 11);
+                caller.pass(&caller == schur ? mild : hard);
+                ASSERT_EQ(caller.call(11), 0);
+                caller.pass(hard);
+                caller.x = Numbers(hard.n() / 12 * (hard.n() / 12));
+                ASSERT_EQ(caller.call(22), 0);
+            }
+            const double size = largest_difference(schur[1].x, Numbers(schur[1].x.size()));
+            EXPECT_LT(largest_difference(schur[0].x, schur[1].x), 1e-9 * size);
+        }
 }
 
 // S = A22 - A21 inv(A11) A12 has the units of the rows and columns of A22.

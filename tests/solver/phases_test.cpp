@@ -197,25 +197,24 @@ TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
 {
     const SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 9, 8);
     Nearby<double> caller(a);
+    // With one step of refinement, GMRES does the rest.
     const struct {
-        i64 most_steps, digits, steps, status;
+        i64 most_steps, digits, least_steps, most_steps_taken;
         double least_error, most_error;
-    } cases[] = {{0, 0, 0, 0, 1e-3, 1e-2},
-                 {1, 0, 1, VOK_PDS_SINGULAR, 1e-6, 1e-4},
-                 {9, 1, 1, 0, 1e-3, 1e-2},
-                 {9, 6, 3, 0, 1e-9, 1e-6}};
+    } cases[] = {{0, 0, 0, 0, 1e-3, 1e-2}, {1, 0, 3, 9, 0, 1e-14}, {9, 1, 1, 1, 1e-3, 1e-2}, {9, 6, 3, 3, 1e-9, 1e-6}};
     Numbers b = right_sides(a);
-    for (const auto& [most_steps, digits, steps, status, least_error, most_error] : cases) {
+    for (const auto& [most_steps, digits, least_steps, most_steps_taken, least_error, most_error] : cases) {
         caller.iparm[VOK_PDS_MOST_STEPS] = most_steps;
         caller.iparm[VOK_PDS_TOLERANCE] = digits;
         caller.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
         caller.pass(b);
-        EXPECT_EQ(caller.call(33), status);
+        EXPECT_EQ(caller.call(33), 0);
         const Numbers x = caller.x, image = a.times(x), sizes = a.times(x, 0, true);
         double error = 0;
         for (i64 i = 0; i < a.n(); ++i)
             error = std::max(error, std::abs(image[i] - b[i]) / (sizes[i].real() + std::abs(b[i])));
-        EXPECT_EQ(caller.iparm[VOK_PDS_STEPS_TAKEN], steps);
+        const i64 steps = caller.iparm[VOK_PDS_STEPS_TAKEN];
+        EXPECT_TRUE(steps >= least_steps && steps <= most_steps_taken) << steps;
         EXPECT_NEAR(reported_error(caller), error, 1e-5 * error);
         EXPECT_TRUE(error > least_error && error < most_error) << error;
     }

@@ -146,6 +146,23 @@ inline SparseMatrix waves_in_two_units()
     return a;
 }
 
+// A circuit: the first node is tied to the ground by 1, and pairs of nodes, which are tied by 2^strong, to the first one
+// by 2^-weak.
+inline SparseMatrix weakly_tied_islands(int type, i64 islands, int weak, int strong)
+{
+    SparseMatrix a{type, decltype(a.rows)(1 + 2 * islands)};
+    const auto tie = [&](i64 i, i64 j, double value) {
+        for (const i64 k : {i, j}) a.rows[k][k] += value;
+        a.rows[i][j] = a.rows[j][i] = -value;
+    };
+    a.set(0, 0, 1);
+    for (i64 i = 1; i < a.n(); i += 2) {
+        tie(i, 0, std::ldexp(1, -weak));
+        tie(i + 1, i, std::ldexp(1, strong));
+    }
+    return a;
+}
+
 // [H C^T; C 0] for a symmetric type: H on a grid, and a constraint on every other pair of points. Nothing is stored
 // of the zero block.
 inline SparseMatrix saddle_point_matrix(int type, i64 nx, i64 ny)

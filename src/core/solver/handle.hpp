@@ -131,7 +131,8 @@ template <class I> struct Handle : Record {
 // One of the factors of a pattern.
 template <class T, class I> struct FactorSlot {
     bool valid = false;
-    Array<T> values;  // of the matrix that was factored, not scaled, in the places of Solver::column
+    Array<T> values;         // of the matrix that was factored, not scaled, in the places of Solver::column
+    Array<Real<T>> scaling;  // like Solver::scaling, where that doesn't suit the values; else empty
     Array<T> l_val, u_val;
     Store store;        // with VOK_PDS_OUT_OF_CORE: L and U,
     Array<T> diagonal;  // and D apart from them
@@ -156,14 +157,15 @@ template <class T, class I> struct CompressedSchur {
 };
 
 // What is factored is B(i, j) = r[q(i)] A(q(i), p(j)) c[p(j)], with p = symbolic.perm, q(i) = match[p(i)], and c and r
-// the two halves of `scaling`.
+// the two halves of scaling_in_use().
 template <class T, class I> struct Solver : Handle<I> {
     // The solver's own copy of A's pattern, from 0: columns ascending and single, a triangle with all its diagonal.
     // With fixed blocks it counts blocks, which lie by columns.
     Array<I> start, column;
 
     Array<I> match, inverse_match;  // empty without a matching, and for symmetric types
-    Array<Real<T>> scaling;         // empty, or n for the columns and n for the rows; equal for symmetric types
+    // That of the analysis: empty, or n for the columns and n for the rows; equal for symmetric types.
+    Array<Real<T>> scaling;
 
     Array<FactorSlot<T, I>> slots;  // one for each mnum
     i64 slot_in_use = 0;
@@ -184,6 +186,12 @@ template <class T, class I> struct Solver : Handle<I> {
 
     bool has_factor(i64 number) const { return number >= 1 && number <= std::ssize(slots) && slots[number - 1].valid; }
     FactorSlot<T, I>& slot() { return slots[slot_in_use]; }
+    // Of the slot in use; null if there is none.
+    const Real<T>* scaling_in_use() const
+    {
+        const bool own = slot_in_use < std::ssize(slots) && !slots[slot_in_use].scaling.empty();
+        return own ? slots[slot_in_use].scaling.data() : scaling.empty() ? nullptr : scaling.data();
+    }
     Factor<T, I> factor()
     {
         FactorSlot<T, I>& s = slot();

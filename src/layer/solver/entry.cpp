@@ -53,7 +53,7 @@ private:
     bool read_values(const Solver<T, I>& into)
     {
         const CallerValues<T> from{static_cast<const T*>(call_.a), std::max<i64>(iparm_[VOK_PDS_BLOCKS], 1),
-                                   iparm_[VOK_PDS_ZERO_BASED] == 1};
+                                   iparm_[VOK_PDS_ZERO_BASED] == 1, true, into.kind().hermitian};
         return copy_values(callers_pattern(), from, pattern_of(into.start, into.column), values_);
     }
 
@@ -79,12 +79,14 @@ private:
         return status::ok;
     }
 
-    // A call that fails loses the old factor, one that is refused doesn't.
+    // False if the values are refused; the old factor then stays.
     bool read_new_values()
     {
         if (std::ssize(solver_->slots) < *call_.mnum) solver_->slots.resize(*call_.mnum);
+        if (phases_.analyse) return true;
+        // Reading may run out of memory. That ends the call, and must leave no factor that passes for the new one.
         bool& valid = solver_->slots[*call_.mnum - 1].valid;
-        const bool was_valid = std::exchange(valid, false), sound = phases_.analyse || read_values(*solver_);
+        const bool was_valid = std::exchange(valid, false), sound = read_values(*solver_);
         valid = was_valid;
         return sound;
     }
@@ -93,7 +95,7 @@ private:
     {
         if (iparm_[VOK_PDS_CHANGED_ROWS] == 1 && !phases_.analyse && !solver_->partners) return changed_factorization();
         if (!read_new_values()) return status::bad_argument;
-        const Real<T> largest = load_slot(*solver_, *call_.mnum, std::move(values_));
+        const Real<T> largest = load_slot(*solver_, *call_.mnum, std::move(values_)).largest;
         solver_->small_pivots = small_pivots_of(largest, iparm_[VOK_PDS_SMALL_PIVOTS]);
         if (solver_->partners) return report(Partners<T, I>::of(*solver_).factor(*solver_));
         return report(factor_phase(*solver_, iparm_[VOK_PDS_SCHUR] != 0 ? static_cast<T*>(call_.x) : nullptr));
@@ -119,13 +121,10 @@ private:
         return report(factor_and_solve(*solver_, fused).status);
     }
 
-    // The arguments have been checked by now: what the factorization still calls a bad argument is a pivot that
-    // overflows.
     i32 report(i32 error)
     {
         const FactorSlot<T, I>* const slot =
             std::ssize(solver_->slots) < *call_.mnum ? nullptr : &solver_->slots[*call_.mnum - 1];
-        if (error == status::bad_argument && slot && slot->failing_row >= 0) error = status::singular;
         if (error == status::singular)
             call_.iparm[VOK_PDS_FAILING_ROW] =
                 slot->failing_row >= 0 ? solver_->symbolic.perm[slot->failing_row] + 1 : 0;

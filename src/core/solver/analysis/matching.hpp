@@ -32,18 +32,24 @@ struct Exponents {
     }
 };
 
-// Brings the largest entry of each row and column near 1. A symmetric matrix gets equal factors for both. lower(e,
-// least) lowers the least costs of the rows and columns, which start as infinite, to those that the entries have with
-// e.
-template <class Lower> Exponents equilibrate(i64 n, const Lower& lower)
+// Brings the largest entry of each row and column near 1: in each sweep, every row and column takes the square root of
+// what its largest entry lacks. If `mirrored`, the pattern is one triangle of a symmetric matrix, whose factors are the
+// same for both.
+template <class I> Exponents equilibrate(const Costs<I>& a, bool mirrored = false)
 {
     constexpr int most_sweeps = 16;  // each halves the error of the exponents
+    const i64 n = a.pattern.n;
     Exponents e{Array<double>(n, 0.0), Array<double>(n, 0.0)}, least;
     double error = INFINITY;
     for (int sweep = 0; sweep < most_sweeps && error > 1; ++sweep) {
         least.row.assign(n, INFINITY);
         least.column.assign(n, INFINITY);
-        lower(e, least);
+        for (i64 i = 0; i < n; ++i)
+            a.for_row(i, [&](I j, double cost) {
+                const double scaled = cost - (e.row[i] + e.column[j]);
+                least.lower(i, j, scaled);
+                if (mirrored) least.lower(j, i, scaled);
+            });
         error = 0;
         const auto step = [&](double& exponent, double cost) {
             if (cost == INFINITY) return;
@@ -56,14 +62,6 @@ template <class Lower> Exponents equilibrate(i64 n, const Lower& lower)
         }
     }
     return e;
-}
-
-template <class I> Exponents equilibrate(const Costs<I>& a)
-{
-    return equilibrate(a.pattern.n, [&](const Exponents& e, Exponents& least) {
-        for (i64 i = 0; i < a.pattern.n; ++i)
-            a.for_row(i, [&](I j, double cost) { least.lower(i, j, cost - (e.row[i] + e.column[j])); });
-    });
 }
 
 // An entry of the scaled diagonal may cost so much and still serve as a pivot.

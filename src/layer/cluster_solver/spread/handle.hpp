@@ -138,8 +138,8 @@ public:
     void permute_solutions();
     void refine();
 
-    // op(A) x = b for the root's vectors, which on the other ranks are null.
-    void solve_unrefined(const T* roots_b, T* roots_x);
+    // op(A) x = b for so many of the root's vectors, which on the other ranks are null.
+    void solve_unrefined(i64 columns, const T* roots_b, T* roots_x);
 
 private:
     void drop_factors() override { slots.clear(); }

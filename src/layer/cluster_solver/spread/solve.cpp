@@ -30,21 +30,23 @@ solver::SystemMatrix<V, I> own_rows(const SpreadPath<T, I>& path, const Array<V>
 
 // The root's y becomes the product of op(A), with these values for its entries, and the root's X. The other ranks pass
 // null.
-template <class V, class T, class I> void multiply(SpreadPath<T, I>& path, const Array<V>& values, const V* x, V* y)
+template <class V, class T, class I>
+void multiply(SpreadPath<T, I>& path, const Array<V>& values, i64 columns, const V* x, V* y)
 {
     const Communicator& ranks = path.ranks;
-    const i64 count = path.whole.symbolic.order() * path.nrhs;
+    const i64 count = path.whole.symbolic.order() * columns;
     Tracked<V> room = path.team().template obtain<V>(ranks.is_root() ? 0 : 2 * count);
     if (!ranks.is_root()) {
         x = room.data();
         y = room.data() + count;
     }
     ranks.broadcast(const_cast<V*>(x), count);
-    ranks.together([&] { own_rows(path, values).multiply(path.nrhs, x, y); });
+    ranks.together([&] { own_rows(path, values).multiply(columns, x, y); });
     ranks.sum_at(0, y, count);
 }
 
-// How well the root's solutions fit.
+// How well the root's solutions fit, as the exported step of a refinement sees it. The entry's solve is judged by
+// SpreadSystem instead.
 template <class T, class I> class Residuals {
 public:
     Residuals(SpreadPath<T, I>& path, const Array<T>& values)
@@ -62,7 +64,7 @@ public:
     solver::Fit fit()
     {
         const Communicator& ranks = path_.ranks;
-        multiply<T>(path_, values_, path_.x, r_.data());
+        multiply<T>(path_, values_, path_.nrhs, path_.x, r_.data());
         const double error = ranks.is_root() ? double(subtract_right_sides() / unit_) : 0;
         spoilt_ = ranks.broadcast_value(spoilt_);
         return ranks.broadcast_value(solver::Fit{error, error});
@@ -101,8 +103,8 @@ private:
 // The system as the root judges it. The other ranks take part in what the root asks for, and pass null for its vectors.
 template <class T, class I> class SpreadSystem final : public solver::MeasuredSystem<T> {
 public:
-    SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values)
-        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), path.nrhs),
+    SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values, i64 replaced)
+        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), nullptr, replaced),
           path_(path),
           ranks_(path.ranks),
           values_(values),
@@ -121,75 +123,58 @@ public:
             return ranks_.broadcast_value(order).status;
         }
         // Of a task that fails, the root has heard.
-        while ((order = ranks_.broadcast_value(order)).task != Task::end)
-            status_of_failures([&] { take_part(order.task); });
+        while ((order = ranks_.broadcast_value(order)).task != Task::end) status_of_failures([&] { take_part(order); });
         return order.status;
     }
 
 private:
-    enum class Task { end, multiply, multiply_moduli, lower_costs, join, correct };
+    enum class Task { end, multiply, multiply_moduli, join, correct };
     struct Order {
         Task task = Task::end;
+        i64 columns = 0;
         i32 status = status::ok;  // of the refinement that ends
     };
 
-    void take_part(Task task)
+    void take_part(const Order& order)
     {
-        solver::Exponents e, least;
-        if (task == Task::multiply) multiply<T>(path_, values_, nullptr, nullptr);
-        if (task == Task::multiply_moduli) multiply<Real<T>>(path_, moduli_, nullptr, nullptr);
-        if (task == Task::lower_costs) find_least_costs(e, least);
-        if (task == Task::join) join_rows_of_all(nullptr);
-        if (task == Task::correct) path_.solve_unrefined(nullptr, nullptr);
+        if (order.task == Task::multiply) multiply_rows<T>(values_, order.columns, nullptr, nullptr);
+        if (order.task == Task::multiply_moduli) multiply_rows<Real<T>>(moduli_, order.columns, nullptr, nullptr);
+        if (order.task == Task::join) join_rows_of_all(nullptr);
+        if (order.task == Task::correct) path_.solve_unrefined(order.columns, nullptr, nullptr);
     }
-    void ask_for(Task task) const { ranks_.broadcast_value(Order{task}); }
+    void ask_for(Task task, i64 columns) const { ranks_.broadcast_value(Order{task, columns}); }
 
-    void measure(const T* x, const T* b, T* r, Real<T>* sizes) override
+    // The ranks' sums have the digits of T, whatever is asked for.
+    void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes, bool) override
     {
         // This may fail, and so comes before the others are asked.
-        Array<Real<T>> sizes_of_x(this->n * this->columns);
+        Array<Real<T>> sizes_of_x(this->n * columns);
         solver::take_moduli(std::ssize(sizes_of_x), x, sizes_of_x.data());
-        ask_for(Task::multiply);
-        multiply<T>(path_, values_, x, r);
-        for (i64 i = 0; i < this->n * this->columns; ++i) r[i] -= b[i];
-        ask_for(Task::multiply_moduli);
-        multiply<Real<T>>(path_, moduli_, sizes_of_x.data(), sizes);
+        ask_for(Task::multiply, columns);
+        multiply_rows<T>(values_, columns, x, r);
+        for (i64 i = 0; i < this->n * columns; ++i) r[i] -= b[i];
+        ask_for(Task::multiply_moduli, columns);
+        multiply_rows<Real<T>>(moduli_, columns, sizes_of_x.data(), sizes);
     }
-    void lower_costs(const solver::Exponents& e, solver::Exponents& least) override
+    void multiply(const T* x, T* y) override
     {
-        solver::Exponents scaling = e;  // which may fail, and so comes before the others are asked
-        ask_for(Task::lower_costs);
-        find_least_costs(scaling, least);
+        ask_for(Task::multiply, 1);
+        multiply_rows<T>(values_, 1, x, y);
     }
     void join(solver::Parts& parts) override
     {
-        ask_for(Task::join);
+        ask_for(Task::join, 0);
         join_rows_of_all(&parts);
-        for (i64 i = 0; i < this->n; ++i) parts.join(i, i);
     }
-    i32 correct(const T* r, T* c) override
+    i32 correct(i64 columns, const T* r, T* c) override
     {
-        ask_for(Task::correct);
-        return status_of_failures([&] { path_.solve_unrefined(r, c); });
+        ask_for(Task::correct, columns);
+        return status_of_failures([&] { path_.solve_unrefined(columns, r, c); });
     }
 
-    void find_least_costs(solver::Exponents& e, solver::Exponents& least) const
+    template <class V> void multiply_rows(const Array<V>& values, i64 columns, const V* x, V* y) const
     {
-        Array<double> theirs;
-        ranks_.together([&] {
-            for (Array<double>* const array : {&e.row, &e.column, &least.row, &least.column})
-                array->resize(this->n, INFINITY);
-            theirs.resize(this->n);
-        });
-        for (Array<double>* const array : {&e.row, &e.column}) ranks_.broadcast(array->data(), this->n);
-        own_rows(path_, values_).lower_costs(e, least);
-        for (Array<double>* const array : {&least.row, &least.column}) {
-            if (!ranks_.is_root()) ranks_.send(array->data(), this->n, 0);
-            for (i32 rank = 1; ranks_.is_root() && rank < ranks_.size(); ++rank) {
-                ranks_.receive(theirs.data(), this->n, rank);
-                for (i64 i = 0; i < this->n; ++i) (*array)[i] = std::min((*array)[i], theirs[i]);
-            }
-        }
+        cluster::multiply<V>(path_, values, columns, x, y);
     }
 
     // Into the root's parts; the others pass null.
@@ -257,8 +242,8 @@ template <class T, class I> void SpreadPath<T, I>::solve_whole_vectors()
     permute_solutions();
     if (!refines) return;
     work = {};
-    SpreadSystem<T, I> system(*this, slot().values);
-    const i32 verdict = system.run([&] { return solver::refine_and_judge<T, I>(this->whole, system, b, x); });
+    SpreadSystem<T, I> system(*this, slot().values, slot().counts.replaced);
+    const i32 verdict = system.run([&] { return solver::refine_and_judge<T, I>(this->whole, system, nrhs, b, x); });
     if (over_b_at_last && solver::has_solution(verdict) && this->ranks.is_root())
         std::copy_n(x, this->whole.symbolic.order() * nrhs, b);
     this->ranks.require(verdict);
@@ -305,17 +290,18 @@ template <class T, class I> void SpreadPath<T, I>::permute_solutions()
                                  {solution, nrhs, n});
 }
 
-template <class T, class I> void SpreadPath<T, I>::solve_unrefined(const T* roots_b, T* roots_x)
+template <class T, class I> void SpreadPath<T, I>::solve_unrefined(i64 columns, const T* roots_b, T* roots_x)
 {
     const solver::Symbolic<I>& symbolic = this->whole.symbolic;
     const i64 n = symbolic.order();
     const solver::RowMap<T, I> permuted{symbolic.perm.data()};
-    Tracked<T> vectors = this->team().template obtain<T>(n * nrhs);
-    if (this->ranks.is_root()) solver::gather<T, I, T>(permuted, {0, n}, {roots_b, nrhs, n}, {vectors.data(), nrhs, n});
-    sweep(solver::Plan::whole(this->whole.kind(), operation_of(this->whole), solver::step::all, symbolic.supernodes),
-          vectors.data(), nrhs);
+    Tracked<T> vectors = this->team().template obtain<T>(n * columns);
     if (this->ranks.is_root())
-        solver::scatter<T, I, T>(permuted, {0, n}, {vectors.data(), nrhs, n}, {roots_x, nrhs, n});
+        solver::gather<T, I, T>(permuted, {0, n}, {roots_b, columns, n}, {vectors.data(), columns, n});
+    sweep(solver::Plan::whole(this->whole.kind(), operation_of(this->whole), solver::step::all, symbolic.supernodes),
+          vectors.data(), columns);
+    if (this->ranks.is_root())
+        solver::scatter<T, I, T>(permuted, {0, n}, {vectors.data(), columns, n}, {roots_x, columns, n});
 }
 
 template <class T, class I> void SpreadPath<T, I>::refine()
@@ -337,7 +323,7 @@ template <class T, class I> void SpreadPath<T, I>::refine()
         const solver::Fit before = std::exchange(fit, r.fit());
         stopped = rule.stops(steps++, fit, before, {});
         if (stopped) break;
-        solve_unrefined(r.data(), c.data());
+        solve_unrefined(nrhs, r.data(), c.data());
         for (i64 i = 0; i < count; ++i) x[i] -= c[i];
     }
     if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) {

@@ -1,23 +1,18 @@
 #include "layer/solver/analysis/analysis.hpp"
 
-#include <limits>
-
 #include "common/instances.hpp"
 #include "core/solver/analysis/likeness.hpp"
-#include "core/solver/analysis/matching.hpp"
 #include "core/solver/analysis/schedule.hpp"
 #include "layer/solver/analysis/blocks.hpp"
 #include "layer/solver/analysis/entry_maps.hpp"
 #include "layer/solver/analysis/graph.hpp"
+#include "layer/solver/analysis/scaling.hpp"
 #include "layer/solver/analysis/structure.hpp"
 #include "layer/solver/ordering/nested_dissection.hpp"
 
 namespace vok::solver {
 
 namespace {
-
-// Scaling factors may use so much of the range of exponents; the rest is left for the right-hand sides.
-constexpr double usable_share_of_exponents = 0.75;
 
 // What the sizes of the entries suggest. All may be empty.
 template <class I> struct Balance {
@@ -39,20 +34,7 @@ template <class I> void mirror_costs(const Pattern<I>& a, Array<double>& cost, A
     cost.swap(whole);
 }
 
-// Moves a common factor from the rows to the columns, or back, until the exponents of both reach equally far from 0.
-// Returns how far.
-double centre(Exponents& e, bool symmetric)
-{
-    if (symmetric)
-        for (size_t i = 0; i < e.row.size(); ++i) e.row[i] = e.column[i] = (e.row[i] + e.column[i]) / 2;
-    const auto rows = std::ranges::minmax(e.row), columns = std::ranges::minmax(e.column);
-    const double up = std::max(rows.max, -columns.min), down = std::max(columns.max, -rows.min);
-    for (double& exponent : e.row) exponent -= (up - down) / 2;
-    for (double& exponent : e.column) exponent += (up - down) / 2;
-    return (up + down) / 2;
-}
-
-template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<double> cost, double largest_exponent)
+template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<double> cost, double highest)
 {
     Array<I> start, column;
     if (!h.unsym) {
@@ -69,7 +51,7 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
         if (!h.unsym) return result;
         // The diagonal has to serve as it is. It may look weak only because rows and columns have units of their own.
         Exponents evened = highest_exponents(costs, least_squares_columns(costs));
-        if (centre(evened, false) <= largest_exponent) e = std::move(evened);
+        if (centre(evened, false) <= highest) e = std::move(evened);
         return result;
     }
 
@@ -78,7 +60,7 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     if (h.unsym && unmatched >= 0) return {{}, {}, {}, unmatched};
     const bool keeps_diagonal = h.unsym && gains_little(costs, matching);
     // The matching's exponents can grow along a chain of rows, far beyond the sizes of the entries.
-    if (unmatched < 0 && centre(matching.exponents, !h.unsym) <= largest_exponent) e = std::move(matching.exponents);
+    if (unmatched < 0 && centre(matching.exponents, !h.unsym) <= highest) e = std::move(matching.exponents);
     if (!h.unsym)
         result.groups = pair_rows(matching, [&](I i) { return cost[a.find(i, i)] - 2 * e.row[i]; });
     else if (!keeps_diagonal)
@@ -168,9 +150,10 @@ template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& grou
     if (h.row_select)
         options.marked = order_marked_last(h);
     else if (!groups.all_single())
-        options.glued = glued = order_groups(h, groups);
+        glued = order_groups(h, groups);
     else
         dissect(h.xadj, h.adjncy, lengths(h.block_start), h.new_to_old);
+    options.glued = glued;
     h.old_to_new.resize(h.n);
     for_items(h.n, h.n, [&](i64 j) { h.old_to_new[h.new_to_old[j]] = I(j); });
     build_structure(h, options);
@@ -236,21 +219,12 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
 
 template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
 {
-    using R = Real<T>;
-    constexpr double largest_exponent = usable_share_of_exponents * std::numeric_limits<R>::max_exponent;
     const Pattern<I> a = pattern_of(solver.start, solver.column);
     solver.unsym = solver.kind().has_upper();
     solver.step_threads = vok_serv_get_max_threads();
     Balance<I> found;
     if (analysis_reads_values(solver)) {
-        Array<double> cost(a.entries());
-        // Halved, because the modulus of finite parts may overflow.
-        const auto cost_of = [](T v) {
-            return std::isinf(std::abs(v)) ? -1 - std::log2(double(std::abs(v / R(2))))
-                                           : -std::log2(double(std::abs(v)));
-        };
-        for_items(a.entries(), 4 * a.entries(), [&](i64 p) { cost[p] = cost_of(values[p]); });
-        found = balance(solver, a, std::move(cost), largest_exponent);
+        found = balance(solver, a, costs_of(values, a.entries()), largest_exponent<Real<T>>);
         if (found.unmatched_row >= 0) return found.unmatched_row;
     }
     analyse_pattern(solver, a, found);
@@ -259,16 +233,7 @@ template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
     solver.match = std::move(found.match);
     solver.inverse_match.resize(solver.match.size());
     for (size_t i = 0; i < solver.match.size(); ++i) solver.inverse_match[solver.match[i]] = I(i);
-    if (solver.iparm[VOK_PDS_SCALING] == 0) return -1;
-    // Powers of two change no digit.
-    const auto factor = [&](double exponent) {
-        return std::ldexp(R(1), int(std::rint(std::clamp(exponent, -largest_exponent, largest_exponent))));
-    };
-    solver.scaling.resize(2 * a.n);
-    for_items(a.n, 8 * a.n, [&](i64 i) {
-        solver.scaling[i] = factor(found.exponents.column[i]);
-        solver.scaling[a.n + i] = factor(found.exponents.row[i]);
-    });
+    if (solver.iparm[VOK_PDS_SCALING] != 0) solver.scaling = scaling_of<Real<T>>(found.exponents);
     return -1;
 }
 

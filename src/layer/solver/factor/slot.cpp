@@ -3,17 +3,18 @@
 #include <atomic>
 
 #include "common/instances.hpp"
-#include "layer/solver/analysis/graph.hpp"
+#include "layer/solver/analysis/scaling.hpp"
 
 namespace vok::solver {
 namespace {
 
-// Scales the values for a factorization, where there is a scaling, and returns the largest of them.
-template <class T, class I> Real<T> scale_values(const Solver<T, I>& solver, const Array<T>& values, Array<T>& scaled)
+// Scales the values for a factorization, if there is a scaling, and returns the largest of them.
+template <class T, class I> Real<T> scale_values(Solver<T, I>& solver, const Array<T>& values)
 {
+    const Real<T>* const scaling = solver.scaling_in_use();
+    Array<T>& scaled = solver.scaled_values;
     const Pattern<I> a = pattern_of(solver.start, solver.column);
     const i64 size = solver.symbolic.block * solver.symbolic.block;
-    const Real<T>* const scaling = solver.scaling.data();
     if (scaling) scaled.resize(values.size());
     std::atomic<Real<T>> largest = 0;
     for_slices(a.n, i64(values.size()), [&](i64 first, i64 end) {
@@ -28,6 +29,40 @@ template <class T, class I> Real<T> scale_values(const Solver<T, I>& solver, con
         }
     });
     return largest;
+}
+
+// Whether the largest of the scaled entries of each row and column lies within 2^-10 and 2^10, or is 0.
+template <class T, class I> bool are_even(const Solver<T, I>& solver, const Array<T>& scaled, Real<T> largest)
+{
+    constexpr Real<T> most = 1 << 10, least = 1 / most;
+    if (!(largest <= most)) return false;
+    const Pattern<I> a = pattern_of(solver.start, solver.column);
+    const i64 columns = solver.unsym ? a.n : 0;  // a triangle's rows are its columns
+    enum : char { has_small = 1, has_large = 2 };
+    Array<char> found(columns + a.n, 0);
+    const auto note = [&](i64 line, char size) {
+        const std::atomic_ref<char> mark(found[line]);
+        if (!(mark.load(std::memory_order_relaxed) & size)) mark.fetch_or(size, std::memory_order_relaxed);
+    };
+    for_slices(a.n, a.entries(), [&](i64 first, i64 end) {
+        for (i64 i = first; i < end; ++i)
+            for (i64 p = a.first(i); p < a.first(i + 1); ++p) {
+                if (scaled[p] == T(0)) continue;
+                const char size = magnitude(scaled[p]) >= least ? has_large : has_small;
+                note(a.column[p], size);
+                note(columns + i, size);
+            }
+    });
+    return std::ranges::find(found, has_small) == found.end();
+}
+
+// A scaling for the values alone: the matching may have been made for others.
+template <class T, class I> Array<Real<T>> even_out(const Solver<T, I>& solver, const Array<T>& values)
+{
+    const Array<double> cost = costs_of(values.data(), std::ssize(values));
+    Exponents e = equilibrate(Costs<I>{pattern_of(solver.start, solver.column), cost.data()}, !solver.unsym);
+    centre(e, !solver.unsym);
+    return scaling_of<Real<T>>(e);
 }
 
 // The arrays of an earlier factorization are used again.
@@ -48,7 +83,7 @@ template <class T, class I> void size_factor(Solver<T, I>& solver, FactorSlot<T,
 
 }  // namespace
 
-template <class T, class I> Real<T> load_slot(Solver<T, I>& solver, i64 number, Array<T> values)
+template <class T, class I> Loaded<T> load_slot(Solver<T, I>& solver, i64 number, Array<T> values)
 {
     if (std::ssize(solver.slots) < number) solver.slots.resize(number);
     solver.slot_in_use = number - 1;
@@ -58,13 +93,27 @@ template <class T, class I> Real<T> load_slot(Solver<T, I>& solver, i64 number, 
     slot.values = std::move(values);
     if (!solver.partners) size_factor(solver, slot);
 
-    const Real<T> largest = scale_values(solver, slot.values, solver.scaled_values);
-    solver.entries = {solver.scaling.empty() ? slot.values.data() : solver.scaled_values.data()};
+    // The scaling of the analysis serves most values, then that of the values before these.
+    Array<T>& scaled = solver.scaled_values;
+    Array<Real<T>> earlier = std::exchange(slot.scaling, {});
+    Loaded<T> loaded{scale_values(solver, slot.values), !earlier.empty()};
+    const auto is_unfit = [&] { return solver.scaling_in_use() && !are_even(solver, scaled, loaded.largest); };
+    if (is_unfit()) {
+        if (!earlier.empty()) {
+            slot.scaling = std::move(earlier);
+            loaded = {scale_values(solver, slot.values), false};
+        }
+        if (slot.scaling.empty() || is_unfit()) {
+            slot.scaling = even_out(solver, slot.values);
+            loaded = {scale_values(solver, slot.values), true};
+        }
+    }
+    solver.entries = {solver.scaling_in_use() ? scaled.data() : slot.values.data()};
     solver.slot_of_entries = solver.slot_in_use;
-    return largest;
+    return loaded;
 }
 
-#define VOK_INSTANCE(T, I) template Real<T> load_slot(Solver<T, I>&, i64, Array<T>);
+#define VOK_INSTANCE(T, I) template Loaded<T> load_slot(Solver<T, I>&, i64, Array<T>);
 VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

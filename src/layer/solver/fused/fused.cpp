@@ -164,10 +164,11 @@ private:
             take_changed_rows(solver_, call_.changed, *call_.values, saved, kept);
             call_.values->swap(saved);
         }
-        const Real<T> largest = load_slot(solver_, call_.number, std::move(*call_.values));
+        const Loaded<T> loaded = load_slot(solver_, call_.number, std::move(*call_.values));
         const SmallPivots<Real<T>> small = solver_.small_pivots =
-            call_.small_pivots.value_or(small_pivots_of(largest, solver_.iparm[VOK_PDS_SMALL_PIVOTS]));
+            call_.small_pivots.value_or(small_pivots_of(loaded.largest, solver_.iparm[VOK_PDS_SMALL_PIVOTS]));
         FactorSlot<T, I>& slot = solver_.slot();
+        if (loaded.rescaled) kept.assign(symbolic_.supernodes, 0);
         if (keeps && small != slot.small_pivots && solver_.kind().method != Method::cholesky)
             drop_small_pivots(solver_.factor(), slot.counts_of, std::max(small.threshold, slot.small_pivots.threshold),
                               kept);

@@ -88,7 +88,7 @@ private:
                 copy_to_dense_schur(job_.factor.kind, structure_, structure_.list(s), panel, origin, schur);
             });
         }
-        if (solver_.scaling.empty()) return;
+        if (!solver_.scaling_in_use()) return;
         for_items(order, order * order, [&](i64 i) {
             for (i64 j = 0; j < order; ++j) schur[i * order + j] = unscaled(schur[i * order + j], i, j);
         });
@@ -98,7 +98,7 @@ private:
     T unscaled(T value, i64 i, i64 j) const
     {
         const I* const marked = symbolic_.perm.data() + structure_.shape(trailing_).first;
-        const Real<T>* const scaling = solver_.scaling.data();
+        const Real<T>* const scaling = solver_.scaling_in_use();
         const Real<T> row = scaling[symbolic_.order() + marked[i]], column = scaling[marked[j]];
         // Their product may leave the range of numbers where the result doesn't.
         return std::isnormal(row * column) ? value / (row * column) : value / row / column;
@@ -122,7 +122,7 @@ private:
         rows.values.resize(next.back());
         for_schur_values([&](i64 i, i64 j, T value) {
             rows.column[next[i]] = I(j);
-            rows.values[next[i]++] = solver_.scaling.empty() ? value : unscaled(value, i, j);
+            rows.values[next[i]++] = solver_.scaling_in_use() ? unscaled(value, i, j) : value;
         });
     }
 

@@ -49,31 +49,35 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
 
 template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
-    SystemOfSolver(Solver<T, I>& solver, i64 columns)
-        : MeasuredSystem<T>(solver.symbolic.order(), columns),
+    explicit SystemOfSolver(Solver<T, I>& solver)
+        : MeasuredSystem<T>(solver.symbolic.order(), units_of_unknowns(solver), solver.slot().counts.replaced),
           solver_(solver),
-          a_(matrix_of(solver)),
-          sums_(solver.iparm[VOK_PDS_MOST_STEPS] < 0 ? this->n : 0)
+          a_(matrix_of(solver))
     {
     }
 
 private:
-    void measure(const T* x, const T* b, T* r, Real<T>* sizes) override
+    static const Real<T>* units_of_unknowns(const Solver<T, I>& solver)
     {
-        a_.measure(this->columns, x, b, r, sizes);
-        if (!sums_.empty()) a_.residual(this->columns, x, b, r, sums_.data());
+        const Real<T>* const scaling = solver.scaling_in_use();
+        return scaling && operation_of(solver) != Operation::plain ? scaling + solver.symbolic.order() : scaling;
     }
-    void lower_costs(const Exponents& e, Exponents& least) override { a_.lower_costs(e, least); }
-    void join(Parts& parts) override
+
+    void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes, bool exact_sums) override
     {
-        a_.join(parts);
-        const Array<I>& match = solver_.match;
-        for (i64 j = 0; j < this->n; ++j) {
-            const i64 row = match.empty() ? j : match[j];
-            a_.operation == Operation::plain ? parts.join(row, j) : parts.join(j, row);
-        }
+        a_.measure(columns, x, b, r, sizes);
+        if (!exact_sums) return;
+        sums_.resize(this->n);
+        a_.residual(columns, x, b, r, sums_.data());
     }
-    i32 correct(const T* r, T* c) override { return solve_whole(solver_, a_.operation, this->columns, r, c); }
+    void multiply(const T* x, T* y) override { a_.multiply(1, x, y); }
+    i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
+    void join(Parts& parts) override { a_.join(parts); }
+    i64 row_of_pivot(i64 unknown) const override
+    {
+        const Array<I>& match = a_.operation == Operation::plain ? solver_.match : solver_.inverse_match;
+        return match.empty() ? unknown : match[unknown];
+    }
 
     Solver<T, I>& solver_;
     const SystemMatrix<T, I> a_;
@@ -83,8 +87,8 @@ private:
 template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)
 {
     return status_of([&] {
-        SystemOfSolver<T, I> system(solver, columns);
-        return refine_and_judge<T, I>(solver, system, b, x);
+        SystemOfSolver<T, I> system(solver);
+        return refine_and_judge<T, I>(solver, system, columns, b, x);
     });
 }
 

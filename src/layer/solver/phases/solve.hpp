@@ -40,8 +40,7 @@ template <class T, class I> i32 solve_whole(Solver<T, I>& solver, Operation oper
 template <class T, class I> Ends<T, I> ends_of(const Solver<T, I>& solver, const Plan& plan)
 {
     return Ends<T, I>::whole(solver.symbolic.perm.data(), solver.match.empty() ? nullptr : solver.match.data(), 0,
-                             solver.scaling.empty() ? nullptr : solver.scaling.data(), solver.symbolic.order(),
-                             plan.transposed);
+                             solver.scaling_in_use(), solver.symbolic.order(), plan.transposed);
 }
 
 // The steps on a handle, which take their vectors from the record. They permute and solve, but don't scale.

@@ -2,60 +2,39 @@
 // solutions, and is judged by that.
 #pragma once
 
+#include "layer/solver/solve/gmres.hpp"
 #include "layer/solver/solve/refinement.hpp"
 
 namespace vok::solver {
 
-// op(A) X = B as a refinement sees it, wherever the rows of A lie. All vectors are whole.
-template <class T> struct MeasuredSystem {
-    i64 n, columns;
-
-    MeasuredSystem(i64 n, i64 columns) : n(n), columns(columns) {}
-
-    virtual void measure(const T* x, const T* b, T* r, Real<T>* sizes) = 0;  // r = op(A) x - b, sizes = |op(A)| |x|
-    virtual void lower_costs(const Exponents& e, Exponents& least) = 0;      // for equilibrate()
-    // Joins what the entries of A connect, and the row and the unknown of each pivot: a replaced one mixes the two.
-    virtual void join(Parts& parts) = 0;
-    virtual i32 correct(const T* r, T* c) = 0;  // op(A) c = r, as well as the factor does it
-
-protected:
-    ~MeasuredSystem() = default;
-};
-
 template <class T> class JudgedRefinement {
 public:
-    JudgedRefinement(MeasuredSystem<T>& system, const StopRule& rule)
+    JudgedRefinement(MeasuredSystem<T>& system, i64 columns, const StopRule& rule)
         : system_(system),
           n_(system.n),
           rule_(rule),
-          residual_(n_ * system.columns),
+          residual_(n_ * columns),
           bound_(residual_.size()),
-          columns_(system.columns)
+          columns_(columns),
+          limit_(std::max<double>(128 * epsilon, rule.tolerance)),
+          goal_(system.replaced == 0 ? limit_ : std::max<double>(32 * epsilon, rule.tolerance))
     {
     }
 
-    i64 vector_bytes() const { return i64(residual_.size() * (3 * sizeof(T) + sizeof(Real<T>))); }
+    i64 vector_bytes() const
+    {
+        const i64 values = std::ssize(residual_) + std::ssize(correction_) + std::ssize(best_);
+        return values * i64(sizeof(T)) + std::ssize(bound_) * i64(sizeof(Real<T>)) + krylov_bytes_;
+    }
 
     // A correction that fails ends the refinement with its status. Else the status is `singular` if a solution isn't
     // good enough, unless no steps were asked for.
     Refined run(T* x, const T* b)
     {
         Refined result;
-        for (measure(x, b); result.steps < rule_.most_steps; measure(x, b)) {
-            if (!choose_columns(result.steps++)) break;
-            // A first solution that is good enough needs neither of the two.
-            best_.resize(residual_.size());
-            correction_.resize(residual_.size());
-            keep_better_solutions(x);
-            result.status = system_.correct(residual_.data(), correction_.data());
-            if (result.status != status::ok) break;
-            for_chosen_columns([&](Column&, i64 first, i64 end) {
-                for (i64 i = first; i < end; ++i) x[i] -= correction_[i];
-            });
-        }
-        take_best_solutions(x);
+        refine_plainly(x, b, result);
+        if (result.status == status::ok && rule_.most_steps > 0) mend_and_judge(x, b, result);
         for (const Column& column : columns_) result.error = worse(result.error, column.now.error);
-        if (result.status == status::ok && rule_.most_steps > 0 && !are_good(x, b)) result.status = status::singular;
         return result;
     }
 
@@ -65,97 +44,40 @@ private:
         bool goes_on = true;
     };
 
-    using W = WideReal<T>;
-    // Factors for rows and columns, whose products are about the sizes of the largest entries.
-    struct Units {
-        Array<W> row, column;
-    };
-
-    // Up to this error a solution is good.
-    double limit() const { return std::max<double>(sizeof(Real<T>) == 4 ? 3e-3 : 1e-7, rule_.tolerance); }
+    static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
+    static constexpr bool is_single = sizeof(Real<T>) == 4;
+    static constexpr Real<T> rounding_errors = 100 * epsilon;  // that a right solution may have
+    // Where a solution underflows, its residual does so, too.
+    static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
 
     void measure(const T* x, const T* b)
     {
-        // Where a solution underflows, its residual does so, too.
-        constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
-        system_.measure(x, b, residual_.data(), bound_.data());
-        const Array<Fit> fits = fit_columns(n_, std::ssize(columns_), bound_.data(), b, residual_.data(), underflow);
-        for (i64 c = 0; c < std::ssize(columns_); ++c) {
+        const i64 columns = std::ssize(columns_);
+        system_.measure(columns, x, b, residual_.data(), bound_.data(), rule_.extended);
+        const Array<Fit> fits = fit_columns(n_, columns, bound_.data(), b, residual_.data(), underflow);
+        for (i64 c = 0; c < columns; ++c) {
             Column& column = columns_[c];
             column.previous = column.now;
             column.now = fits[c];
         }
     }
 
-    // The lenient measure only judges. It would stop a refinement that still mends the small parts of a solution.
-    bool are_good(const T* x, const T* b)
+    // All columns together.
+    void refine_plainly(T* x, const T* b, Refined& result)
     {
-        const auto is_good = [&](const Column& column) { return column.now.error <= limit(); };
-        if (std::ranges::all_of(columns_, is_good)) return true;
-        measure(x, b);
-        for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (!is_good(columns_[c]) && !(lenient_error(c * n_, x, b) <= limit())) return false;
-        return true;
-    }
-
-    // The error of the column that starts there, but for what may be the rounding errors of a row's size: where x is 0
-    // but for those, its size says nothing. Nothing solves for a right-hand side that isn't finite.
-    double lenient_error(i64 start, const T* x, const T* b)
-    {
-        if (!std::all_of(b + start, b + start + n_, [](T value) { return std::isfinite(std::abs(value)); })) return 0;
-        // Refined solutions leave up to 10 times the precision, and useless ones 1000 times and more.
-        constexpr W rounding_errors = 100 * W(std::numeric_limits<Real<T>>::epsilon());
-        const Array<W> sizes = sizes_of_rows(x + start);
-        W error = 0;
-        for (i64 i = 0; i < n_; ++i) {
-            const W own = std::abs(residual_[start + i]), divisor = W(bound_[start + i]) + std::abs(b[start + i]);
-            if (!(own <= rounding_errors * sizes[i]) || std::isinf(own)) error = worse(error, own / divisor);
+        for (measure(x, b); result.steps < rule_.most_steps; measure(x, b)) {
+            if (!choose_columns(result.steps++)) break;
+            // A first solution that is good enough needs neither of the two.
+            best_.resize(residual_.size());
+            correction_.resize(residual_.size());
+            keep_better_solutions(x);
+            result.status = system_.correct(std::ssize(columns_), residual_.data(), correction_.data());
+            if (result.status != status::ok) break;
+            for_chosen_columns([&](Column&, i64 first, i64 end) {
+                for (i64 i = first; i < end; ++i) x[i] -= correction_[i];
+            });
         }
-        return std::isnan(error) ? INFINITY : double(error);
-    }
-
-    // What the largest products of each row would be if all unknowns were as large as the largest of its part: no
-    // rounding errors come from others. Unknowns may be in different units, and only in common ones can the largest
-    // stand for all. But beside a few huge entries the common units make other rows look large. So the smaller of the
-    // two sizes counts.
-    Array<W> sizes_of_rows(const T* x)
-    {
-        if (units_.empty()) find_units();
-        Array<W> sizes(n_, INFINITY);
-        for (const Units& units : units_) {
-            Array<W> largest(2 * n_, 0);  // at one member of each part
-            for (i64 j = 0; j < n_; ++j) {
-                W& of_part = largest[part_of_unknown_[j]];
-                of_part = std::max(of_part, W(std::abs(x[j])) * units.column[j]);
-            }
-            for (i64 i = 0; i < n_; ++i) sizes[i] = std::min(sizes[i], units.row[i] * largest[part_of_row_[i]]);
-        }
-        return sizes;
-    }
-
-    void find_units()
-    {
-        const auto lower = [&](const Exponents& e, Exponents& least) { system_.lower_costs(e, least); };
-        const Exponents none{Array<double>(n_, 0.0), Array<double>(n_, 0.0)};
-        Exponents least{Array<double>(n_, INFINITY), Array<double>(n_, INFINITY)};
-        lower(none, least);
-        for (const Exponents& e : {Exponents{least.row, none.column}, equilibrate(n_, lower)}) {
-            Units units{Array<W>(n_), Array<W>(n_)};
-            for (i64 i = 0; i < n_; ++i) {
-                units.row[i] = std::exp2(-W(e.row[i]));
-                // An unknown that is in no equation stands for nothing.
-                units.column[i] = least.column[i] == INFINITY ? 0 : std::exp2(-W(e.column[i]));
-            }
-            units_.push_back(std::move(units));
-        }
-        Parts parts(n_);
-        system_.join(parts);
-        part_of_row_.resize(n_);
-        part_of_unknown_.resize(n_);
-        for (i64 i = 0; i < n_; ++i) {
-            part_of_row_[i] = parts.of_row(i);
-            part_of_unknown_[i] = parts.of_unknown(i);
-        }
+        take_best_solutions(x);
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
@@ -164,7 +86,10 @@ private:
         bool any = false;
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
-            if (!std::isfinite(column.now.residual) || rule_.stops(step, column.now, column.previous, {}))
+            // Few replaced pivots are GMRES's in fewer steps. In single precision it needs the best start there is.
+            const bool is_slow = !is_single && system_.replaced > 0 && system_.replaced < Gmres<T>::most_steps &&
+                                 step > 0 && column.now.error > column.previous.error / 8;
+            if (!std::isfinite(column.now.residual) || is_slow || rule_.stops(step, column.now, column.previous, {}))
                 column.goes_on = false;
             if (!column.goes_on) std::fill_n(residual_.begin() + c * n_, n_, T(0));
             any |= column.goes_on;
@@ -198,24 +123,177 @@ private:
         }
     }
 
+    // Column by column, since few need it. Nothing solves for a right-hand side that isn't finite.
+    void mend_and_judge(T* x, const T* b, Refined& result)
+    {
+        i64 most_steps = 0;
+        for (i64 c = 0; c < std::ssize(columns_); ++c, x += n_, b += n_) {
+            const auto is_finite = [](T value) { return std::isfinite(std::abs(value)); };
+            if (columns_[c].now.error <= goal_ || !std::all_of(b, b + n_, is_finite)) continue;
+            double error = judge(c, x, b);
+            // A matrix that defeated one of them defeats the others.
+            if (result.status == status::ok && (system_.replaced > 0 || error > limit_))
+                most_steps = std::max(most_steps, run_gmres(c, x, b, error));
+            if (!(error <= limit_)) result.status = status::singular;
+        }
+        result.steps += most_steps;
+    }
+
+    // Returns the steps, and lowers the error.
+    i64 run_gmres(i64 c, T* x, const T* b, double& error)
+    try {
+        constexpr int most_cycles = 10;
+        if (!gmres_) gmres_.emplace(system_);
+        open_.resize(n_);
+        size_.resize(n_);
+        trial_.resize(n_);
+        Array<T> correction(x, x + n_);
+        i64 steps = 0;
+        bool reuses = gmres_->has_corrections();
+        for (int cycle = 0; cycle < most_cycles && columns_[c].now.error > goal_; ++cycle) {
+            measure_rows(c, b);
+            const double rest = open_residual(c), previous = error;
+            std::copy_n(x, n_, trial_.begin());
+            if (reuses)
+                gmres_->reuse_corrections(open_.data(), size_.data(), epsilon, trial_.data());
+            else
+                steps += gmres_->run_cycle(open_.data(), size_.data(), epsilon, trial_.data());
+            error = judge(c, trial_.data(), b);
+            const double new_rest = open_residual(c);
+            const bool gains = error < previous || (error <= limit_ && new_rest < rest);
+            if (gains)
+                std::copy_n(trial_.begin(), n_, x);
+            else
+                error = judge(c, x, b);
+            if (!std::exchange(reuses, false) && !(gains && (error <= previous / 2 || new_rest <= rest / 2))) break;
+        }
+        if (steps > 0) {
+            for (i64 i = 0; i < n_; ++i) correction[i] -= x[i];
+            gmres_->keep_correction(std::move(correction));
+        }
+        krylov_bytes_ = gmres_->vector_bytes();
+        return steps;
+    } catch (const NoMemory&) {
+        return 0;
+    }
+
+    // The size by which each row is measured.
+    void measure_rows(i64 c, const T* b)
+    {
+        for (i64 i = 0; i < n_; ++i) {
+            size_[i] = std::max(bound_[c * n_ + i] + std::abs(b[i]), rounding_errors * row_size_[i]);
+            if (size_[i] < underflow) size_[i] = 1 / underflow;  // idle, so that nothing is to be gained there
+        }
+    }
+
+    // What is left to do: the residual without the rounding errors of rows that are done. Returns its measured norm.
+    double open_residual(i64 c)
+    {
+        double sum = 0;
+        for (i64 i = 0; i < n_; ++i) {
+            const T own = residual_[c * n_ + i];
+            const double measured = double(std::abs(own)) / double(size_[i]);
+            const bool is_done = !is_single && measured <= 8 * epsilon;
+            open_[i] = is_done ? T(0) : own;
+            if (!is_done) sum += measured * measured;
+        }
+        return std::sqrt(sum);
+    }
+
+    // Measures a solution of column c. Returns its largest error in a row, but for rows whose residual may be rounding
+    // errors of the unknowns that the row's equations connect: where x is 0 but for those, its own size says nothing.
+    double judge(i64 c, T* x, const T* b)
+    {
+        if (part_of_unknown_.empty()) find_parts();
+        clear_idle_parts(x, b);
+        T* const residual = &residual_[c * n_];
+        Real<T>* const bound = &bound_[c * n_];
+        system_.measure(1, x, b, residual, bound, is_single || rule_.extended);
+        columns_[c].now = fit_columns(n_, 1, bound, b, residual, underflow)[0];
+        if (columns_[c].now.error <= goal_) return columns_[c].now.error;
+        find_row_sizes(x);
+        double error = 0;
+        for (i64 i = 0; i < n_; ++i) {
+            const Real<T> own = std::abs(residual[i]);
+            const bool may_be_rounding = own <= rounding_errors * row_size_[i] || own <= underflow;
+            if (!may_be_rounding || std::isinf(own)) error = worse<double>(error, own / (bound[i] + std::abs(b[i])));
+        }
+        return std::isnan(error) ? INFINITY : error;
+    }
+
+    // Where b is 0 in all equations of a part, its solution is 0. Pivots that were replaced may link it to others,
+    // whose rounding errors then arrive there.
+    void clear_idle_parts(T* x, const T* b) const
+    {
+        Array<char> is_driven(parts_, 0);
+        for (i64 i = 0; i < n_; ++i)
+            if (b[i] != T(0)) is_driven[part_of_row_[i]] = 1;
+        if (std::ranges::find(is_driven, 0) == is_driven.end()) return;
+        for (i64 j = 0; j < n_; ++j)
+            if (!is_driven[part_of_unknown_[j]]) x[j] = 0;
+    }
+
+    // What |op(A)| |x| would be if all unknowns were as large as the largest that they have to do with, in the units of
+    // the scaling.
+    void find_row_sizes(const T* x)
+    {
+        const auto unit = [&](i64 j) { return system_.units ? system_.units[j] : Real<T>(1); };
+        Array<Real<T>> largest(parts_, 0);
+        for (i64 j = 0; j < n_; ++j)
+            if (is_used_[j])
+                largest[part_of_unknown_[j]] = worse(largest[part_of_unknown_[j]], std::abs(x[j]) / unit(j));
+        even_.resize(n_);
+        unused_.resize(n_);
+        for (i64 j = 0; j < n_; ++j) even_[j] = is_used_[j] ? largest[part_of_unknown_[j]] * unit(j) : 0;
+        row_size_.resize(n_);
+        system_.measure(1, even_.data(), even_.data(), unused_.data(), row_size_.data(), false);
+    }
+
+    // An unknown that is in no equation may have any size.
+    void find_parts()
+    {
+        Parts parts(n_);
+        system_.join(parts);
+        is_used_.resize(n_);
+        for (i64 j = 0; j < n_; ++j) is_used_[j] = parts.is_joined(j);
+        for (i64 j = 0; j < n_; ++j) parts.join(system_.row_of_pivot(j), j);
+        Array<i64> number(2 * n_, -1);
+        part_of_unknown_.resize(n_);
+        part_of_row_.resize(n_);
+        for (i64 j = 0; j < n_; ++j) {
+            i64& known = number[parts.of_unknown(j)];
+            if (known < 0) known = parts_++;
+            part_of_unknown_[j] = part_of_row_[system_.row_of_pivot(j)] = known;
+        }
+    }
+
     MeasuredSystem<T>& system_;
     const i64 n_;
     const StopRule rule_;
     Array<T> residual_, correction_, best_;
     Array<Real<T>> bound_;  // |op(A)| |x|
-    Array<Units> units_;    // the caller's and the common ones, once they were needed, and the parts
-    Array<i64> part_of_row_, part_of_unknown_;
     Array<Column> columns_;
+    const double limit_, goal_;  // the error of a good solution, and the one that is tried for
+
+    // Once they were needed.
+    i64 parts_ = 0;
+    Array<i64> part_of_unknown_, part_of_row_;
+    Array<char> is_used_;
+    Array<Real<T>> row_size_, size_;
+    Array<T> open_, trial_, even_, unused_;
+    std::optional<Gmres<T>> gmres_;
+    i64 krylov_bytes_ = 0;
 };
 
 // Refines and judges as the handle's iparm asks, and writes the steps and the backward error there.
-template <class T, class I> i32 refine_and_judge(Handle<I>& handle, MeasuredSystem<T>& system, const T* b, T* x)
+template <class T, class I>
+i32 refine_and_judge(Handle<I>& handle, MeasuredSystem<T>& system, i64 columns, const T* b, T* x)
 {
     auto& iparm = handle.iparm;
     const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
-    JudgedRefinement<T> refinement(system, rule);
-    handle.memory.peak = std::max(handle.memory.peak, handle.memory.current + refinement.vector_bytes());
+    JudgedRefinement<T> refinement(system, columns, rule);
     const Refined refined = refinement.run(x, b);
+    handle.memory.peak = std::max(handle.memory.peak, handle.memory.current + refinement.vector_bytes());
     iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
     if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));
     if (handle.message_level > 0) refined.print(rule);

@@ -165,20 +165,6 @@ void SystemMatrix<T, I>::measure(i64 columns, const T* x, const T* b, T* r, Real
     });
 }
 
-template <class T, class I> void SystemMatrix<T, I>::lower_costs(const Exponents& e, Exponents& least) const
-{
-    const bool transposed = operation != Operation::plain, mirrored = is_triangle_type(type);
-    const auto take = [&](i64 i, i64 j, double cost) { least.lower(i, j, cost - (e.row[i] + e.column[j])); };
-    with_view(*this, [&](const auto& view) {
-        for (i64 row = 0; row < view.rows; ++row)
-            view.each(row, [&](i64 column, T value, int) {
-                const double cost = -std::log2(double(std::abs(value)));
-                if (!transposed || mirrored) take(row, column, cost);
-                if (transposed || mirrored) take(column, row, cost);
-            });
-    });
-}
-
 template <class T, class I> void SystemMatrix<T, I>::join(Parts& parts) const
 {
     const bool transposed = operation != Operation::plain, mirrored = is_triangle_type(type);

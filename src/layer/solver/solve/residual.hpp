@@ -5,7 +5,6 @@
 
 #include "common/array.hpp"
 #include "common/instances.hpp"
-#include "core/solver/analysis/matching.hpp"
 #include "core/solver/plan.hpp"
 
 namespace vok::solver {
@@ -21,23 +20,28 @@ template <class R> R worse(R a, R b) { return b > a || std::isnan(b) ? b : a; }
 // its number.
 class Parts {
 public:
-    explicit Parts(i64 n) : n_(n), next_(2 * n) { std::iota(next_.begin(), next_.end(), i64(0)); }
+    explicit Parts(i64 n) : n_(n), next_(2 * n), is_joined_(2 * n, 0) { std::iota(next_.begin(), next_.end(), i64(0)); }
 
     void join(i64 row, i64 unknown) { join_members(row, n_ + unknown); }
 
     // Each part is known by the number of one of its members.
-    i64 of_row(i64 i) { return part_of(i); }
     i64 of_unknown(i64 j) { return part_of(n_ + j); }
+    bool is_joined(i64 unknown) const { return is_joined_[n_ + unknown]; }
 
     // Another member of its part for each row, then for each unknown, or itself: together they tell all parts.
     Array<i64>& members() { return next_; }
     void join_as(const Array<i64>& members)
     {
-        for (i64 i = 0; i < std::ssize(members); ++i) join_members(i, members[i]);
+        for (i64 i = 0; i < std::ssize(members); ++i)
+            if (i != members[i]) join_members(i, members[i]);
     }
 
 private:
-    void join_members(i64 i, i64 j) { next_[part_of(i)] = part_of(j); }
+    void join_members(i64 i, i64 j)
+    {
+        next_[part_of(i)] = part_of(j);
+        is_joined_[i] = is_joined_[j] = 1;
+    }
     i64 part_of(i64 i)
     {
         while (next_[i] != i) i = next_[i] = next_[next_[i]];
@@ -46,6 +50,7 @@ private:
 
     i64 n_;
     Array<i64> next_;
+    Array<char> is_joined_;
 };
 
 // op(A) as the solver's callers hold it: compressed rows of values or of square blocks, of which the even types have
@@ -70,9 +75,6 @@ template <class T, class I> struct SystemMatrix {
 
     // r = op(A) x - b and sizes = |op(A)| |x|, in one pass over A.
     void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes) const;
-
-    // For equilibrate(), the costs of op(A).
-    void lower_costs(const Exponents& e, Exponents& least) const;
 
     // Joins what the entries of op(A) connect; a stored zero connects nothing.
     void join(Parts& parts) const;

@@ -1,0 +1,144 @@
+// Flexible GMRES for one right-hand side, with a factor of almost the same matrix. Where k pivots were replaced, the
+// factor is that of a matrix which differs in rank k, and some k + 1 steps undo it.
+#pragma once
+
+#include "layer/blas/threaded.hpp"
+#include "layer/solver/solve/measured_system.hpp"
+
+namespace vok::solver {
+
+// The method of Saad, with each row measured by its size. From v(0) = R / |R| with R(i) = r(i) / size(i), r = op(A) x -
+// b, step k makes
+//
+//   c(k) = the factor's answer to v(k) size,   op(A) c(k) / size = h(0, k) v(0) + ... + h(k + 1, k) v(k + 1)
+//
+// with orthonormal v. x - y(0) c(0) - ... - y(k) c(k) then has the least residual where y makes | |R| e(0) - H y |
+// least.
+template <class T> class Gmres {
+public:
+    static constexpr i64 most_steps = 30;  // in a cycle
+
+    explicit Gmres(MeasuredSystem<T>& system)
+        : system_(system), n_(system.n), basis_((most_steps + 1) * n_), corrections_(most_steps * n_), right_side_(n_)
+    {
+    }
+
+    i64 vector_bytes() const
+    {
+        return i64((basis_.size() + corrections_.size() + right_side_.size() + earlier_.size() * n_) * sizeof(T));
+    }
+
+    // Corrects x, whose residual is r, until the measured residual is down at `goal`. Returns the steps, each of which
+    // took a solve. Sizes are positive.
+    i64 run_cycle(const T* r, const Real<T>* size, Real<T> goal, T* x)
+    {
+        return combine(r, size, goal, x, most_steps, [&](i64 k) {
+            for (i64 i = 0; i < n_; ++i) right_side_[i] = vector(k)[i] * size[i];
+            return system_.correct(1, right_side_.data(), correction(k)) == status::ok;
+        });
+    }
+
+    // What few replaced pivots did to one right-hand side, they do to all. So the corrections that others needed come
+    // first, and take no solve.
+    void reuse_corrections(const T* r, const Real<T>* size, Real<T> goal, T* x)
+    {
+        combine(r, size, goal, x, std::ssize(earlier_), [&](i64 k) {
+            std::ranges::copy(earlier_[k], correction(k));
+            return true;
+        });
+    }
+    bool has_corrections() const { return !earlier_.empty(); }
+    void keep_correction(Array<T> correction)
+    {
+        if (std::ssize(earlier_) < most_steps) earlier_.push_back(std::move(correction));
+    }
+
+private:
+    T* vector(i64 k) { return basis_.data() + k * n_; }
+    T* correction(i64 k) { return corrections_.data() + k * n_; }
+
+    // find_correction(k) writes correction(k), or returns false.
+    template <class Find>
+    i64 combine(const T* r, const Real<T>* size, Real<T> goal, T* x, i64 most, const Find& find_correction)
+    {
+        T* const first = vector(0);
+        for (i64 i = 0; i < n_; ++i) first[i] = r[i] / size[i];
+        const Real<T> norm = threaded::nrm2(n_, first, 1);
+        if (!(norm > goal) || std::isinf(norm)) return 0;
+        threaded::scal(n_, T(1 / norm), first, 1);
+        rest_[0] = norm;
+        i64 steps = 0;
+        while (steps < most && std::abs(rest_[steps]) > goal && find_correction(steps) && take_in(steps, size)) ++steps;
+        correct(steps, x);
+        return steps;
+    }
+
+    // False if correction(k) gains nothing.
+    bool take_in(i64 k, const Real<T>* size)
+    {
+        T* const image = vector(k + 1);
+        system_.multiply(correction(k), image);
+        for (i64 i = 0; i < n_; ++i) image[i] /= size[i];
+
+        // Gram and Schmidt's method, twice: once loses as many digits as the image shares with the others.
+        T* const h = h_[k];
+        std::fill_n(h, k + 1, T(0));
+        for (int pass = 0; pass < 2; ++pass) {
+            T share[most_steps];
+            threaded::gemv('C', n_, k + 1, T(1), basis_.data(), n_, image, 1, T(0), share, 1);
+            threaded::gemv('N', n_, k + 1, T(-1), basis_.data(), n_, share, 1, T(1), image, 1);
+            for (i64 j = 0; j <= k; ++j) h[j] += share[j];
+        }
+        const Real<T> norm = threaded::nrm2(n_, image, 1);
+        for (i64 j = 0; j < k; ++j) rotation_[j].turn(h[j], h[j + 1]);
+        rotation_[k] = Rotation(h[k], norm);
+        T below = norm;
+        rotation_[k].turn(h[k], below);
+        if (!std::isnormal(std::abs(h[k]))) return false;
+        rest_[k + 1] = 0;
+        rotation_[k].turn(rest_[k], rest_[k + 1]);
+        if (norm > 0) threaded::scal(n_, T(1 / norm), image, 1);
+        return true;
+    }
+
+    // Solves the triangle that the rotations have made of H.
+    void correct(i64 steps, T* x)
+    {
+        for (i64 k = steps - 1; k >= 0; --k) {
+            rest_[k] /= h_[k][k];
+            for (i64 j = 0; j < k; ++j) rest_[j] -= h_[k][j] * rest_[k];
+        }
+        threaded::gemv('N', n_, steps, T(-1), corrections_.data(), n_, rest_, 1, T(1), x, 1);
+    }
+
+    // Turns (a, b), with b >= 0, into (a', 0).
+    struct Rotation {
+        Real<T> cosine = 1;
+        T sine = 0;
+
+        Rotation() = default;
+        Rotation(T a, Real<T> b)
+        {
+            const Real<T> size = std::abs(a), length = std::hypot(size, b);
+            if (length == 0) return;
+            cosine = size / length;
+            sine = size == 0 ? T(1) : a / size * (b / length);
+        }
+        void turn(T& a, T& b) const
+        {
+            const T turned = cosine * a + sine * b;
+            b = cosine * b - conjugate(sine) * a;
+            a = turned;
+        }
+    };
+
+    MeasuredSystem<T>& system_;
+    const i64 n_;
+    Array<T> basis_, corrections_, right_side_;
+    std::vector<Array<T>> earlier_;
+    T h_[most_steps][most_steps + 1];  // by columns
+    Rotation rotation_[most_steps];
+    T rest_[most_steps + 1];  // |R| e(0), turned; the last is what is left
+};
+
+}  // namespace vok::solver
