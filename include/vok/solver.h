@@ -26,7 +26,8 @@
  *
  * phase
  *   11             analyses, and drops all factors. It reads a only for scaling and matching.
- *   22             factors.
+ *   22             factors. The analysis may have seen other values: the scaling follows the new ones, the order and
+ *                  the matching stay.
  *   33             solves and refines. The solver has its own copy of the matrix that it factored.
  *   12, 13, 23     run from the one to the other.
  *   331, 332, 333  the forward, diagonal (a copy if there is none) and backward steps of a solve, unrefined. The x of
@@ -38,13 +39,17 @@
  * a name are ignored, and those marked A are fixed by the analysis.
  *
  * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with 0
- * in VOK_PDS_FAILING_ROW, if the backward error of a column stays above 1e-7, or 3e-3 in single precision, and above the
- * VOK_PDS_TOLERANCE asked for. Rows whose residual may be rounding errors of the largest unknowns don't count, so
- * VOK_PDS_BACKWARD_ERROR may be large for a good solution that is almost 0 somewhere. x (or b, if the solution goes
- * there) then holds the best solution found, the out entries are written, and the factor stays. A column of b that isn't
- * finite is not judged. A matrix whose diagonal cancels, such as a Laplacian minus a shift, may end so although it is
- * regular. Whoever wants the solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at
- * VOK_PDS_REPLACED_PIVOTS and VOK_PDS_BACKWARD_ERROR.
+ * in VOK_PDS_FAILING_ROW, if the error of a column stays above 128 epsilons and above the VOK_PDS_TOLERANCE asked for.
+ * The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without those whose |r| may be rounding: up to
+ * 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large as the largest of
+ * them, in the units of the scaling. VOK_PDS_BACKWARD_ERROR counts all rows, so it may be large for a good solution that
+ * is almost 0 somewhere. x (or b, if the solution goes there) then holds the best solution found, the out entries are
+ * written, and the factor stays. A column of b that isn't finite is not judged.
+ *
+ * A regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift, or if its values have changed so
+ * much since the analysis that the matching is out of date: then a new analysis helps. Whoever wants the solution
+ * unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS and
+ * VOK_PDS_BACKWARD_ERROR.
  *
  * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a row,
  * 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and 1 for
@@ -95,10 +100,10 @@ enum {
     VOK_PDS_OWN_ORDER = 4,
     /* Not 0: the solution is written over b, and x is work space. Else b is only read. */
     VOK_PDS_SOLUTION_OVER_B = 5,
-    /* Out: the steps of refinement. The one that finds nothing left to correct counts. */
+    /* Out: the steps of refinement, those of GMRES included. The one that finds nothing left to correct counts. */
     VOK_PDS_STEPS_TAKEN = 6,
-    /* The most steps of refinement; if negative, with residuals in higher precision. Default: 10, but 0 for types 2
-     * and 4. */
+    /* The most steps of plain refinement; if negative, with residuals in higher precision. Where they don't suffice,
+     * GMRES on the factor goes on, unless this is 0. Default: 10, but 0 for types 2 and 4. */
     VOK_PDS_MOST_STEPS = 7,
     /* k > 0: refinement stops at a backward error of 10^-k. It also stops when it gains nothing. Default: 14, in single
      * precision 6. */
