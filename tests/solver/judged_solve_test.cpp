@@ -179,6 +179,24 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
         EXPECT_EQ(solver.call(13), 0) << name;
     }
 
+    // What a unit vector reaches only by detours is tiny, in whatever units.
+    for (unsigned seed = 1; seed <= 2000; ++seed) {
+        const i64 n = 2 + seed % 31;
+        SparseMatrix a = random_matrix(VOK_PDS_REAL_GENERAL, n, 2 * n, seed);
+        std::mt19937 bits(seed);
+        for (i64 i = 0; i < n; ++i) a.set(i, i, 1 + bits() % 2);
+        std::vector<double> unit(2 * n);
+        for (double& u : unit) u = std::ldexp(1, int(bits() % 400) - 200);
+        for (i64 i = 0; i < n; ++i)
+            for (auto& [j, value] : a.rows[i]) value *= unit[i] * unit[n + j];
+        Numbers b(n);
+        b[bits() % n] = 1;
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(b);
+        EXPECT_EQ(solver.call(13), 0) << "seed " << seed;
+    }
+
     const SparseMatrix a = wind_matrix(VOK_PDS_REAL_GENERAL, 20);
     Numbers b = right_sides(a, 3);
     b[a.n() + 5] = NAN;
