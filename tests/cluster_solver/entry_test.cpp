@@ -397,6 +397,8 @@ TEST_P(ClusterEntry, ARefusedCallKeepsTheFactorAndAFailedOneLosesIt)
 TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)
 {
     const System system(grid_matrix(VOK_PDS_REAL_GENERAL, 8, 8), 2);
+    const SparseMatrix circuit = weakly_tied_islands(VOK_PDS_REAL_GENERAL, 30, 21, 23);  // which needs GMRES
+    const Numbers ones(circuit.n(), 1), currents = circuit.times(ones);
     for (const int rank : {0, rank_count() - 1}) {
         Caller c;
         c.cut = Cut::overlapping;
@@ -406,6 +408,13 @@ TEST_P(ClusterEntry, AllHearThatOneRankHasNoMemory)
         c.pass(system.b);
         for (const i64 phase : {11, 22, 33}) EXPECT_GT(starve(rank, [&] { return c.call(phase); }), 0) << phase;
         EXPECT_LE(c.distance_from(system.x), allowed_distance(c));
+
+        c.iparm[VOK_PDS_MOST_STEPS] = 10;
+        c.pass(circuit);
+        c.pass(currents);
+        EXPECT_EQ(c.call(12), 0);
+        EXPECT_GT(starve(rank, [&] { return c.call(33); }), 0);
+        EXPECT_LT(c.distance_from(ones), 0.05);
         if (rank_count() == 1) break;
     }
 }

@@ -32,11 +32,15 @@ public:
     // took a solve. Sizes are positive.
     i64 run_cycle(const T* r, const Real<T>* size, Real<T> goal, T* x)
     {
+        failure_ = status::ok;
         return combine(r, size, goal, x, most_steps, [&](i64 k) {
             for (i64 i = 0; i < n_; ++i) right_side_[i] = vector(k)[i] * size[i];
-            return system_.correct(1, right_side_.data(), correction(k)) == status::ok;
+            failure_ = system_.correct(1, right_side_.data(), correction(k));
+            return failure_ == status::ok;
         });
     }
+    // The status of the solve that ended the latest cycle early, if one did.
+    i32 failure() const { return failure_; }
 
     // What few replaced pivots did to one right-hand side, they do to all. So the corrections that others needed come
     // first, and take no solve.
@@ -136,6 +140,7 @@ private:
     const i64 n_;
     Array<T> basis_, corrections_, right_side_;
     std::vector<Array<T>> earlier_;
+    i32 failure_ = status::ok;
     T h_[most_steps][most_steps + 1];  // by columns
     Rotation rotation_[most_steps];
     T rest_[most_steps + 1];  // |R| e(0), turned; the last is what is left

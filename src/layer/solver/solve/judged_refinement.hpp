@@ -134,7 +134,7 @@ private:
             // A matrix that defeated one of them defeats the others.
             if (result.status == status::ok && (system_.replaced > 0 || error > limit_))
                 most_steps = std::max(most_steps, run_gmres(c, x, b, error));
-            if (!(error <= limit_)) result.status = status::singular;
+            if (!(error <= limit_)) result.status = failure_ != status::ok ? failure_ : status::singular;
         }
         result.steps += most_steps;
     }
@@ -143,6 +143,7 @@ private:
     i64 run_gmres(i64 c, T* x, const T* b, double& error)
     try {
         constexpr int most_cycles = 10;
+        failure_ = status::ok;
         if (!gmres_) gmres_.emplace(system_);
         open_.resize(n_);
         size_.resize(n_);
@@ -154,10 +155,12 @@ private:
             measure_rows(c, b);
             const double rest = open_residual(c), previous = error;
             std::copy_n(x, n_, trial_.begin());
-            if (reuses)
+            if (reuses) {
                 gmres_->reuse_corrections(open_.data(), size_.data(), epsilon, trial_.data());
-            else
+            } else {
                 steps += gmres_->run_cycle(open_.data(), size_.data(), epsilon, trial_.data());
+                failure_ = gmres_->failure();
+            }
             error = judge(c, trial_.data(), b);
             const double new_rest = open_residual(c);
             const bool gains = error < previous || (error <= limit_ && new_rest < rest);
@@ -174,6 +177,7 @@ private:
         krylov_bytes_ = gmres_->vector_bytes();
         return steps;
     } catch (const NoMemory&) {
+        failure_ = status::no_memory;
         return 0;
     }
 
@@ -283,6 +287,7 @@ private:
     Array<T> open_, trial_, even_, unused_;
     std::optional<Gmres<T>> gmres_;
     i64 krylov_bytes_ = 0;
+    i32 failure_ = status::ok;  // what kept GMRES from its work, so that a poor solution says nothing about the matrix
 };
 
 // Refines and judges as the handle's iparm asks, and writes the steps and the backward error there.
