@@ -73,7 +73,7 @@
  * two circles. If u is v on one, add v (sin t + sin t') / 2 to the right side beside it, with t and t' of the two.
  *
  * Without q, and with Neumann or periodic ends all around, any constant may be added to u, and F needs a mean of 0.
- * Such a problem fails unless zero_mode_pin is 1. A whole sphere doesn't need that.
+ * Set zero_mode_pin to 1 then, or such a problem may fail. A whole sphere doesn't need that.
  *
  * `status` is 0 after a pass without failure, else minus the number of chunks with a line that couldn't be solved;
  * a pass that finds a negative status does nothing. */

@@ -344,8 +344,11 @@ TYPED_TEST(Poisson, ReportsSingularProblemsUnlessTheyArePinned)
             EXPECT_LT(solve(false, R(0.1)), 0);
             ASSERT_EQ(solve(true, R(0.1)), 0);
             for (const R value : this->f) ASSERT_LT(std::abs(value), 10) << "a free constant that isn't 0";
-            ASSERT_EQ(solve(true, 0), 0);
-            this->check(u, true, [&](i64 at) { return problem.solved(at); });
+            // Periodic problems with a mean of 0 need no pin.
+            for (const bool pinned : {true, z != PP}) {
+                ASSERT_EQ(solve(pinned, 0), 0);
+                this->check(u, true, [&](i64 at) { return problem.solved(at); });
+            }
         }
 }
 

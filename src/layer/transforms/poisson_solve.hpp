@@ -2,6 +2,7 @@
 // are solved in double.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -211,6 +212,18 @@ template <class T> struct Diagonals {
     }
 };
 
+// Whether line 0, which holds the means of the other directions, has itself a mean of 0. Values that a program has
+// centred keep one of 1e-9 of the largest, if there are millions that were all positive.
+template <class T> bool mean_vanishes(const vok_pdepl_thread_params& grid, const Lines& lines, bool with_last)
+{
+    constexpr double rounding = std::is_same_v<T, float> ? 1e-6 : 1e-8;
+    const T* const f = Arrays<T>{grid}.f;
+    double sum = 0;
+    for (i64 k = 0; k < lines.n + with_last; ++k) sum += double(f[k * lines.step]);
+    const double least = std::abs(sum) / double(lines.n) / rounding;
+    return std::any_of(f, f + (lines.n + 1) * lines.step, [=](T value) { return std::abs(double(value)) >= least; });
+}
+
 inline const i64* transform_of(const vok_pdepl_thread_params& grid, i64 place)
 {
     return grid.param_int ? grid.param_int + place : nullptr;
@@ -222,7 +235,15 @@ void solve_uniform(vok_pdepl_thread_params& grid, const Lines& lines, Ends ends,
 {
     const bool neumann = ends.first == End::neumann && ends.last == End::neumann;
     const Range range(ends, lines.n, neumann || ends.periodic() ? 0 : edge);
-    const Diagonals<T> diagonals{inner, outer, 0, grid.zero_mode_pin == 1 && (neumann || ends.periodic())};
+    Diagonals<T> diagonals{inner, outer, 0, grid.zero_mode_pin == 1 && (neumann || ends.periodic())};
+    // A problem that has solutions needs no pin, but for Neumann ends whose last pivot is 0 to the bit.
+    if ((neumann || ends.periodic()) && !diagonals.pins_zero_mode && grid.status >= 0 && lines.items > 0) {
+        const auto [whole, doubt, pinned] = diagonals.group(0, 1);
+        const Row row{Values{} + 1, whole, Values{} + 1, {}};
+        const Mask singular = leave_constant_free(0, 0, true, doubt, [&](i64) { return row; });
+        diagonals.pins_zero_mode =
+            singular[0] && (ends.periodic() || whole[0] != 2) && mean_vanishes<T>(grid, lines, !ends.periodic());
+    }
     run_pass(grid, lines.items, [&](i64 first, i64 last) {
         return solve_items(
             lines, Arrays<T>{grid}.f, first, last, [&](i64 line, i64 count, Values* u, Eliminated* rows) {
