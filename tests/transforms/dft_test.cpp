@@ -528,7 +528,8 @@ TEST(DftCommit, RefusesWhatItCantTransform)
     EXPECT_EQ(vok_dft_compute_forward_dz_par(linked.get(), reals.data(), nullptr, nullptr), VOK_DFT_NOT_SUPPORTED);
 }
 
-// Between real and complex values, one array or two make a difference to where the rows lie.
+// Between real and complex values, one array or two make a difference to where the rows lie. A single line lies the
+// same.
 TEST(DftCommit, RefusesWhatContradictsTheDescriptor)
 {
     const auto data = random_values<vok_complex16>(6 * 6);
@@ -536,17 +537,18 @@ TEST(DftCommit, RefusesWhatContradictsTheDescriptor)
     for (const Lengths& lengths : {Lengths{10}, {10, 6}})
         for (const i32 placement : {VOK_DFT_IN_PLACE, VOK_DFT_OUT_OF_PLACE}) {
             SCOPED_TRACE(testing::Message() << lengths.size() << "-D " << placement);
+            const bool in_place = placement == VOK_DFT_IN_PLACE, line = lengths.size() == 1;
             for (const bool real : {false, true})
-                EXPECT_EQ(D::commit(create(lengths, real, placement)->node, !real), VOK_DFT_NOT_SUPPORTED);
+                EXPECT_EQ(D::commit(create(lengths, real, placement)->node, !real), line ? 0 : VOK_DFT_NOT_SUPPORTED);
             const auto made = create(lengths, true, placement);
             ASSERT_EQ(D::commit(made->node, true), 0);
-            const bool in_place = placement == VOK_DFT_IN_PLACE, line = lengths.size() == 1;
-            const i32 one_array = in_place ? 0 : VOK_DFT_NOT_SUPPORTED, two = in_place ? VOK_DFT_NOT_SUPPORTED : 0;
+            const i32 one_array = in_place ? 0 : VOK_DFT_NOT_SUPPORTED,
+                      two = in_place && !line ? VOK_DFT_NOT_SUPPORTED : 0;
             auto x = data, y = data;
             double* const reals = reinterpret_cast<double*>(x.data());
             EXPECT_EQ(D::forward(made, reals, y.data()), two);
             EXPECT_EQ(D::backward(made, y.data(), reals), two);
-            EXPECT_EQ(y == data, in_place);
+            EXPECT_EQ(y == data, two != 0);
             x = data;
             EXPECT_EQ(D::forward(made, reals, x.data()), one_array);
             EXPECT_EQ(x == data, !in_place);
