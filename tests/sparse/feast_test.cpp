@@ -64,6 +64,15 @@ TEST(Feast, DoesNotMissAValueBesideTheEnd)
     for (i64 i = 0; i < problem.a.rows; ++i) problem.a.at[{i, i}] -= shift;
     const Found found = search(problem, 'U', -8, 0, 10);
     EXPECT_TRUE(found.info == VOK_FEAST_SUCCESS || found.info == VOK_FEAST_TOO_FEW_VECTORS) << found.info;
+
+    // A single vector may settle on the neighbour outside first, which the filter keeps nearly as well.
+    const i64 n = 100;
+    for (i64 i = 0; i + 1 < n; ++i) {
+        Spectrum diagonal{tridiagonal(n, 0, 1000), {}, {}};
+        diagonal.a.at[{i, i}] = 0;
+        diagonal.a.at[{i + 1, i + 1}] = 1;
+        EXPECT_EQ(search(diagonal, 'U', -100, 0.5, 1).info, VOK_FEAST_TOO_FEW_VECTORS) << i;
+    }
 }
 
 // A diagonal matrix, whose filter is a function of its entries.

@@ -11,6 +11,8 @@ namespace {
 constexpr int count_before = VOK_FEAST_PARAMETERS - 1;
 // A filter that keeps less than this share of a vector, against what it keeps of the interval's, is getting rid of it.
 constexpr double fading_share = 0.5;
+// Of a vector from inside it keeps half or more, which soon outgrows one that it keeps less of than this.
+constexpr double outside_share = 0.1;
 
 // To the BLAS a block of n rows is a matrix of n columns.
 template <class T> class Iteration : FeastCall<T> {
@@ -64,7 +66,10 @@ private:
             Array<T> gains = lengths(x);
             const Array<T> before = lengths(work_);
             for (size_t i = 0; i < gains.size(); ++i) gains[i] /= before[i];
-            if (inside().empty() && is_empty(gains)) return finish({});
+            const T least_gain = std::ranges::min(gains);
+            // A block that the filter keeps whole may have had no room for a vector from inside.
+            if (inside().empty() && is_empty(gains))
+                return finish({}, m0 < n && least_gain > outside_share ? VOK_FEAST_TOO_FEW_VECTORS : VOK_FEAST_SUCCESS);
 
             // A mixture of vectors from both sides of the interval has a value inside, but fades.
             Array<i64> genuine = inside();
@@ -72,7 +77,6 @@ private:
             if (*loop > 1 && genuine.size() < inside().size() && have_converged(genuine)) return finish(genuine);
 
             // If nothing fades, the block has no room for all that the filter lets through.
-            const T least_gain = std::ranges::min(gains);
             const auto hardly_better = [&](i64 i) { return least_gain > fading_share * filter_[i]; };
             if (m0 < n && std::ranges::any_of(genuine, hardly_better))
                 return finish(genuine, VOK_FEAST_TOO_FEW_VECTORS);
