@@ -107,6 +107,25 @@ TYPED_TEST(Trsv, TakesHalfOfAGaussSeidelStep)
     }
 }
 
+// What was prepared for the transpose of the lower triangle doesn't serve the triangle itself. New hints for few calls
+// get nothing in its place, while the upper triangle keeps what it has.
+TEST(TrsvHints, FewCallsOfAnotherSideReplaceMany)
+{
+    System system = random_pattern(70, 70, 5);
+    system.give_values(false);
+    const ExactVector x = random_vector<double>(70, 2);
+    const SystemHandle<double, i32> a(system, true);
+    for (const i32 fill : {lower, upper})
+        api::set_trsv_hint(a.get(), VOK_SPARSE_TRANSPOSE, {triangular, fill, non_unit}, many_calls);
+    ASSERT_EQ(api::optimize(a.get()), 0);
+    for (const i32 operation : {i32(VOK_SPARSE_TRANSPOSE), as_is})
+        api::set_trsv_hint(a.get(), operation, lower_triangle, 1);
+    ASSERT_EQ(api::optimize(a.get()), 0);
+    EXPECT_TRUE(a.analysis(upper) && !a.analysis(lower));
+    expect_solved<double>(
+        a.get(), {as_is, lower_triangle, 1, system.as(as_is, lower_triangle).relaxed(x, ExactVector(x.size()))}, x);
+}
+
 // Blocks of 3 x 3 by rows: the block types take whole blocks, the triangular one cuts through those on the diagonal.
 TEST(TrsvFormats, SolveAsTheirDescriptorSays)
 {

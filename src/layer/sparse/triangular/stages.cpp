@@ -60,8 +60,13 @@ template <class T, class I> Sweeps<T, I>* sweeps_of(Handle<I>& matrix)
         std::unique_ptr<StageData> former = std::move(matrix.former_sweeps);
         auto& sweeps = static_cast<Sweeps<T, I>&>(*former);
         if (sweeps.pattern.is_of(rows)) {
-            for (auto& [made_for, analysis] : sweeps.by_fill)
-                if (analysis) analysis->take_values(values_of<T>(rows));
+            for (const i32 fill : {VOK_SPARSE_LOWER, VOK_SPARSE_UPPER, VOK_SPARSE_FULL}) {
+                auto& kept = sweeps.of(fill);
+                if (kept.made_for != demand_of(matrix, fill))
+                    kept = {};  // a solve takes what is here, so it must have all sides that the hints name now
+                else if (kept.analysis)
+                    kept.analysis->take_values(values_of<T>(rows));
+            }
             matrix.sweeps = std::move(former);
         }
     }
