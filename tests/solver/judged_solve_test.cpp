@@ -372,6 +372,52 @@ TEST(JudgedSolve, NewValuesGetAScalingOfTheirOwn)
         }
 }
 
+// The factor of a matrix whose rows and columns come in other units than at its analysis needs no refinement.
+TEST(JudgedSolve, NewValuesMayComeInOtherUnits)
+{
+    using Exponent = i64 (*)(i64 line, i64 range);  // of the unit of a row or column
+    const Exponent none = [](i64, i64) -> i64 { return 0; },
+                   of_rows = [](i64 i, i64 range) { return i * 37 % range - range / 2; },
+                   of_columns = [](i64 j, i64 range) { return j * 53 % range - range / 2; },
+                   one_large = [](i64 i, i64 range) { return i == 7 ? range : 0; },
+                   one_small = [](i64 i, i64 range) { return i == 7 ? -range : 0; };
+    const struct {
+        const char* name;
+        Exponent analysed, rows, columns;
+        i64 range, range_in_single;
+    } cases[] = {{"units of their own", none, of_rows, of_columns, 200, 40},
+                 {"units that hardly differ", none, of_rows, none, 21, 21},
+                 {"a row that underflows in the old units", one_large, one_small, none, 900, 90}};
+    for (const auto& [name, analysed, rows, columns, range, range_in_single] : cases)
+        for (const bool single : {false, true})
+            for (const int type : matrix_types) {
+                const i64 both = single ? range_in_single : range, most = passes_triangle(type) ? (both + 1) / 2 : both;
+                const SparseMatrix plain = shifted_laplacian(type, 12, 12, 0);
+                const auto in_units = [&](Exponent of_row, Exponent of_column) {
+                    SparseMatrix a = plain;
+                    for (i64 i = 0; i < a.n(); ++i)
+                        for (auto& [j, value] : a.rows[i])
+                            value *= std::exp2(of_row(i, most) + (passes_triangle(type) ? of_row : of_column)(j, most));
+                    return a;
+                };
+                SCOPED_TRACE(testing::Message() << name << ", type " << type << ", single " << single);
+                SolverCaller solver(single);
+                solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = solver.iparm[VOK_PDS_SCALING] = 1;
+                solver.pass(in_units(analysed, none));
+                ASSERT_EQ(solver.call(12), 0);
+                const SparseMatrix a = in_units(rows, columns);
+                Numbers expected(a.n(), 1);
+                for (i64 j = 0; j < a.n(); ++j)
+                    expected[j] /= std::exp2((passes_triangle(type) ? rows : columns)(j, most));
+                solver.pass(a);
+                solver.pass(a.times(expected));
+                ASSERT_EQ(solver.call(23), 0);
+                EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+                for (i64 j = 0; j < a.n(); ++j) solver.x[j] /= expected[j];
+                EXPECT_LT(largest_difference(solver.x, Numbers(a.n(), 1)), single ? 1e-4 : 1e-12);
+            }
+}
+
 // S = A22 - A21 inv(A11) A12 has the units of the rows and columns of A22.
 TEST(JudgedSolve, MarkedRowsMayHaveUnitsOfTheirOwn)
 {

@@ -82,6 +82,17 @@ template <class I> bool has_sound_diagonal(const Costs<I>& a, const Exponents& e
     return true;
 }
 
+// How many pivots are too weak where the diagonal has to serve as it is; with a matching, entries (match[j], j) do.
+template <class I> i64 count_weak_pivots(const Costs<I>& a, const Exponents& e, const Array<I>& match)
+{
+    i64 weak = 0;
+    for (i64 j = 0; j < a.pattern.n; ++j) {
+        const i64 i = match.empty() ? j : match[j], p = a.pattern.find(i, j);
+        weak += p < 0 || a.cost[p] - e.row[i] - e.column[j] > highest_cost_of_a_pivot;
+    }
+    return weak;
+}
+
 // Exponents for the columns with which, given the best ones for the rows, the costs have the least sum of squares.
 // Whatever factors the rows and columns came with are undone. Conjugate gradients, as Curtis and Reid proposed.
 template <class I> Array<double> least_squares_columns(const Costs<I>& a)

@@ -48,10 +48,7 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     centre(e, false);
     if (has_sound_diagonal(costs, e)) return result;
     if (h.iparm[VOK_PDS_MATCHING] == 0) {
-        if (!h.unsym) return result;
-        // The diagonal has to serve as it is. It may look weak only because rows and columns have units of their own.
-        Exponents evened = highest_exponents(costs, least_squares_columns(costs));
-        if (centre(evened, false) <= highest) e = std::move(evened);
+        if (h.unsym) undo_units(costs, {}, highest, e);
         return result;
     }
 

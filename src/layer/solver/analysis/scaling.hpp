@@ -38,6 +38,16 @@ inline double centre(Exponents& e, bool symmetric)
     return (up + down) / 2;
 }
 
+// For an unsymmetric matrix whose pivots have to serve as they are: they may look weak only because rows and columns
+// have units of their own. Takes exponents that undo those if they help. `highest` limits how far they may reach.
+template <class I> void undo_units(const Costs<I>& a, const Array<I>& match, double highest, Exponents& e)
+{
+    const i64 weak = count_weak_pivots(a, e, match);
+    if (weak == 0) return;
+    Exponents evened = highest_exponents(a, least_squares_columns(a));
+    if (centre(evened, false) <= highest && count_weak_pivots(a, evened, match) < weak) e = std::move(evened);
+}
+
 // The factors as Solver::scaling has them: n for the columns, then n for the rows. Powers of two change no digit.
 template <class R> Array<R> scaling_of(const Exponents& e)
 {

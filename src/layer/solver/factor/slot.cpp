@@ -31,10 +31,15 @@ template <class T, class I> Real<T> scale_values(Solver<T, I>& solver, const Arr
     return largest;
 }
 
-// Whether the largest of the scaled entries of each row and column lies within 2^-10 and 2^10, or is 0.
-template <class T, class I> bool are_even(const Solver<T, I>& solver, const Array<T>& scaled, Real<T> largest)
+// How far the scaled rows and columns may be from 1. Pivots may get as small as its square, and have to stay far from
+// those that are replaced.
+template <class R> constexpr R most_uneven = sizeof(R) == 4 ? 1 << 4 : 1 << 10;
+
+// Whether the largest of the scaled entries of each row and column is nearly 1, or is 0.
+template <class T, class I>
+bool are_even(const Solver<T, I>& solver, const Array<T>& values, const Array<T>& scaled, Real<T> largest)
 {
-    constexpr Real<T> most = 1 << 10, least = 1 / most;
+    constexpr Real<T> most = most_uneven<Real<T>>, least = 1 / most;
     if (!(largest <= most)) return false;
     const Pattern<I> a = pattern_of(solver.start, solver.column);
     const i64 columns = solver.unsym ? a.n : 0;  // a triangle's rows are its columns
@@ -47,7 +52,7 @@ template <class T, class I> bool are_even(const Solver<T, I>& solver, const Arra
     for_slices(a.n, a.entries(), [&](i64 first, i64 end) {
         for (i64 i = first; i < end; ++i)
             for (i64 p = a.first(i); p < a.first(i + 1); ++p) {
-                if (scaled[p] == T(0)) continue;
+                if (values[p] == T(0)) continue;  // a scaled value may be 0 because it underflows
                 const char size = magnitude(scaled[p]) >= least ? has_large : has_small;
                 note(a.column[p], size);
                 note(columns + i, size);
@@ -60,8 +65,10 @@ template <class T, class I> bool are_even(const Solver<T, I>& solver, const Arra
 template <class T, class I> Array<Real<T>> even_out(const Solver<T, I>& solver, const Array<T>& values)
 {
     const Array<double> cost = costs_of(values.data(), std::ssize(values));
-    Exponents e = equilibrate(Costs<I>{pattern_of(solver.start, solver.column), cost.data()}, !solver.unsym);
+    const Costs<I> costs{pattern_of(solver.start, solver.column), cost.data()};
+    Exponents e = equilibrate(costs, !solver.unsym);
     centre(e, !solver.unsym);
+    if (solver.unsym) undo_units(costs, solver.match, largest_exponent<Real<T>>, e);
     return scaling_of<Real<T>>(e);
 }
 
@@ -97,7 +104,9 @@ template <class T, class I> Loaded<T> load_slot(Solver<T, I>& solver, i64 number
     Array<T>& scaled = solver.scaled_values;
     Array<Real<T>> earlier = std::exchange(slot.scaling, {});
     Loaded<T> loaded{scale_values(solver, slot.values), !earlier.empty()};
-    const auto is_unfit = [&] { return solver.scaling_in_use() && !are_even(solver, scaled, loaded.largest); };
+    const auto is_unfit = [&] {
+        return solver.scaling_in_use() && !are_even(solver, slot.values, scaled, loaded.largest);
+    };
     if (is_unfit()) {
         if (!earlier.empty()) {
             slot.scaling = std::move(earlier);
