@@ -16,18 +16,19 @@ constinit thread_local bool factoring = false;
 
 class Factorization {
 public:
-    ~Factorization() { factoring = outer_; }
+    ~Factorization() { mark_ = outer_; }
 
 private:
-    const bool outer_ = std::exchange(factoring, true);
+    bool& mark_ = factoring;  // to look a thread's variable up takes time
+    const bool outer_ = std::exchange(mark_, true);
 };
 
-// The pivot stands before x.
-template <class T> bool divided_by_pivot(i64 n, T reciprocal, T* x)
+// Scales x, or divides it by the pivot, which stands before it. Apart from the rest, which small factorizations notice.
+template <class T, class Scale> [[gnu::noinline]] int divide_or(const Scale& scale, i64 n, T* x)
 {
-    if (std::isnormal(magnitude(reciprocal)) || !factoring) return false;
+    if (!factoring) return scale();
     for (i64 i = 0; i < n; ++i) x[i] /= x[-1];
-    return true;
+    return 0;
 }
 
 }  // namespace
@@ -60,8 +61,10 @@ FACTORIZATIONS(z, vok_complex16)
         int __real_##name(i64, i64, i64, Real<T>, __VA_OPT__(Real<T>, ) T*, i64, T*, i64, T*, i64);               \
         int __wrap_##name(i64 n, i64, i64, Real<T> re, __VA_OPT__(Real<T> im, ) T* x, i64 incx, T*, i64, T*, i64) \
         {                                                                                                         \
-            if (divided_by_pivot(n, T{re __VA_OPT__(, im)}, x)) return 0;                                         \
-            return __real_##name(n, 0, 0, re, __VA_OPT__(im, ) x, incx, nullptr, 0, nullptr, 0);                  \
+            const auto scale = [=] {                                                                              \
+                return __real_##name(n, 0, 0, re, __VA_OPT__(im, ) x, incx, nullptr, 0, nullptr, 0);              \
+            };                                                                                                    \
+            return std::isnormal(magnitude(T{re __VA_OPT__(, im)})) ? scale() : divide_or(scale, n, x);           \
         }
 #    define PROCESSOR(name)                            \
         SCALING(sscal_k_##name, float)                 \

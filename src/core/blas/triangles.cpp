@@ -40,6 +40,13 @@ template <class T> struct System {
     i64 m, n, k, lda, ldb;
 };
 
+// With alpha = 0, A may hold anything.
+template <class T> bool must_divide(const System<T>& s, bool left)
+{
+    if (s.alpha && *s.alpha == T(0)) return false;
+    return must_divide(left ? s.m : s.n, [&](i64 i) { return s.a[i * (s.lda + 1)]; });
+}
+
 template <class T> struct Solve {
     int (*kernel)(System<T>*, i64*, i64*, T*, T*, i64);
     T *workspace, *other_workspace;
@@ -47,13 +54,11 @@ template <class T> struct Solve {
     Letters letters;
 
     // Halves the triangle until the kernel can take a block, or a single unknown is left.
-    int run(System<T> s) const
+    [[gnu::noinline]] int run(System<T> s) const
     {
+        if (!must_divide(s, left)) return kernel(&s, nullptr, nullptr, workspace, other_workspace, 0);
         const T alpha = s.alpha ? *s.alpha : T(1);
         const i64 order = left ? s.m : s.n, half = order / 2;
-        // With alpha = 0, A may hold anything.
-        if (alpha == T(0) || !must_divide(order, [&](i64 i) { return s.a[i * (s.lda + 1)]; }))
-            return kernel(&s, nullptr, nullptr, workspace, other_workspace, 0);
         if (order == 1) {
             for (i64 i = 0; i < (left ? s.n : s.m); ++i) {
                 T& x = s.b[left ? i * s.ldb : i];
@@ -81,12 +86,11 @@ template <class T> struct Solve {
     }
 };
 
-// Solves op(A) x = b, unless the kernel can. column(j)[i] is element (i, j) of A, which has at most `reach` elements in
-// a column beside the diagonal.
+// Solves op(A) x = b. column(j)[i] is element (i, j) of A, which has at most `reach` elements in a column beside the
+// diagonal.
 template <class T, class Column>
-bool solved_by_division(Letters letters, i64 n, i64 reach, const Column& column, T* x, i64 incx)
+[[gnu::noinline]] int solve_by_division(Letters letters, i64 n, i64 reach, const Column& column, T* x, i64 incx)
 {
-    if (!must_divide(n, [&](i64 j) { return column(j)[j]; })) return false;
     for (i64 step = 0; step < n; ++step) {
         const i64 j = letters.last_first() ? n - 1 - step : step;
         const i64 first = letters.upper() ? std::max<i64>(j - reach, 0) : j + 1;
@@ -97,7 +101,7 @@ bool solved_by_division(Letters letters, i64 n, i64 reach, const Column& column,
         unknown /= element(j);
         for (i64 i = first; i < last && letters.plain(); ++i) x[i * incx] -= product(element(i), unknown);
     }
-    return true;
+    return 0;
 }
 
 }  // namespace
@@ -105,10 +109,13 @@ bool solved_by_division(Letters letters, i64 n, i64 reach, const Column& column,
 // CMakeLists.txt names the same functions to the linker.
 extern "C" {
 
+// Small solves take little longer than their kernels, so what is rare stands apart.
 #define MATRIX_SOLVE(name, T, left, ...)                                                              \
     int __real_##name(System<T>*, i64*, i64*, T*, T*, i64);                                           \
     int __wrap_##name(System<T>* system, i64*, i64*, T* workspace, T* other_workspace, i64)           \
     {                                                                                                 \
+        if (!must_divide(*system, left))                                                              \
+            return __real_##name(system, nullptr, nullptr, workspace, other_workspace, 0);            \
         return Solve<T>{__real_##name, workspace, other_workspace, left, {__VA_ARGS__}}.run(*system); \
     }
 #define MATRIX_SOLVES(p, T, trans)                               \
@@ -128,27 +135,27 @@ MATRIX_SOLVES(d, double, T)
     int __wrap_##p##trsv_##letters(i64 n, const T* a, i64 lda, T* x, i64 incx, void* workspace)         \
     {                                                                                                   \
         const auto column = [=](i64 j) { return a + j * lda; };                                         \
-        return solved_by_division({__VA_ARGS__}, n, n, column, x, incx)                                 \
-                   ? 0                                                                                  \
-                   : __real_##p##trsv_##letters(n, a, lda, x, incx, workspace);                         \
+        if (!must_divide(n, [&](i64 j) { return column(j)[j]; }))                                       \
+            return __real_##p##trsv_##letters(n, a, lda, x, incx, workspace);                           \
+        return solve_by_division({__VA_ARGS__}, n, n, column, x, incx);                                 \
     }                                                                                                   \
     int __real_##p##tbsv_##letters(i64, i64, const T*, i64, T*, i64, void*);                            \
     int __wrap_##p##tbsv_##letters(i64 n, i64 k, const T* a, i64 lda, T* x, i64 incx, void* workspace)  \
     {                                                                                                   \
         const i64 diagonal = Letters{__VA_ARGS__}.upper() ? k : 0;                                      \
         const auto column = [=](i64 j) { return a + diagonal + j * (lda - 1); };                        \
-        return solved_by_division({__VA_ARGS__}, n, k, column, x, incx)                                 \
-                   ? 0                                                                                  \
-                   : __real_##p##tbsv_##letters(n, k, a, lda, x, incx, workspace);                      \
+        if (!must_divide(n, [&](i64 j) { return column(j)[j]; }))                                       \
+            return __real_##p##tbsv_##letters(n, k, a, lda, x, incx, workspace);                        \
+        return solve_by_division({__VA_ARGS__}, n, k, column, x, incx);                                 \
     }                                                                                                   \
     int __real_##p##tpsv_##letters(i64, const T*, T*, i64, void*);                                      \
     int __wrap_##p##tpsv_##letters(i64 n, const T* a, T* x, i64 incx, void* workspace)                  \
     {                                                                                                   \
         const bool upper = Letters{__VA_ARGS__}.upper();                                                \
         const auto column = [=](i64 j) { return a + (upper ? j * (j + 1) : j * (2 * n - j - 1)) / 2; }; \
-        return solved_by_division({__VA_ARGS__}, n, n, column, x, incx)                                 \
-                   ? 0                                                                                  \
-                   : __real_##p##tpsv_##letters(n, a, x, incx, workspace);                              \
+        if (!must_divide(n, [&](i64 j) { return column(j)[j]; }))                                       \
+            return __real_##p##tpsv_##letters(n, a, x, incx, workspace);                                \
+        return solve_by_division({__VA_ARGS__}, n, n, column, x, incx);                                 \
     }
 #define COMPLEX_SOLVES(trans)                                  \
     MATRIX_SOLVES(c, vok_complex8, trans)                      \
