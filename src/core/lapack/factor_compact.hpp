@@ -70,12 +70,14 @@ template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>
         for (i64 k = first; k < last; ++k) sum = sum + a.at(i, k) * a.at(k, j);
         return sum;
     };
+    // X = U^-1: x_jj = 1 / u_jj, x_ij = -(sum of x_ik u_kj for i <= k < j) / u_jj
     for (i64 j = 0; j < n; ++j) {
         const Entry diagonal = a.at(j, j), reciprocal = one / diagonal;
         for (i64 l = 0; l < matrices; ++l) note_position(info, diagonal.get(l) == T(0), j + 1);
         for (i64 i = 0; i < j; ++i) a.at(i, j) = zero - add_products(zero, i, j, i, j) * reciprocal;
         a.at(j, j) = reciprocal;
     }
+    // Y = L^-1: y_ij = -(l_ij + sum of y_ik l_kj for j < k < i)
     for (i64 j = n - 1; j >= 0; --j)
         for (i64 i = n - 1; i > j; --i) a.at(i, j) = zero - add_products(a.at(i, j), i, j, j + 1, i);
     for (i64 s = 0; s < n; ++s) {

@@ -104,7 +104,8 @@ private:
         core::gemv('N', rows, done.count, T(-1), done.w, done.ldw, of_v(), 1, T(1), y, 1);
     }
 
-    // The pieces have about the same number of entries of the triangle, and reach its last or first row.
+    // The pieces have about the same number of entries of the triangle, and reach its last or first row. The first k of
+    // n columns hold the share (k / n)^2 of an upper triangle, and 1 - (1 - k / n)^2 of a lower one.
     Slice columns_of(i64 order, i64 piece) const
     {
         const auto start = [&](i64 p) {

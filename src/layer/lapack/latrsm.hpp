@@ -72,8 +72,9 @@ public:
         bound_ = core::largest_magnitude(i, v_);
     }
 
-    // The same for the conjugate transpose, where entry k is found from those before it. The column's block
-    // starts at the triangle's row `start`, but the column bounds are counted from the block's own start.
+    // The same for the conjugate transpose, where entry k is found from those before it:
+    // x_k := (x_k - sum_i conj(a_ik) x_i) / conj(a_kk - shift). The column's block starts at the triangle's row
+    // `start`, but the column bounds are counted from the block's own start.
     void find_conjugate(const Triangle<T>& triangle, i64 start, i64 k)
     {
         const T* const column = triangle.column(start + k) + start;

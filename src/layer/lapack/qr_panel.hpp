@@ -169,7 +169,8 @@ private:
     }
 
     // Turns the products with the column into those with its reflector. The reflector's entries are the
-    // column's times the result.
+    // column's times the result, 1 / (alpha - beta), where alpha is the diagonal's entry and beta becomes R's:
+    // |beta| = |(alpha, x)|, tau = (beta - alpha) / beta.
     T make_reflector(i64 first, i64 width, i64 column, T* products) const
     {
         T &diagonal = *a(column, column), &tau = *t(column, column);
