@@ -388,34 +388,46 @@ TEST(JudgedSolve, NewValuesMayComeInOtherUnits)
     } cases[] = {{"units of their own", none, of_rows, of_columns, 200, 40},
                  {"units that hardly differ", none, of_rows, none, 21, 21},
                  {"a row that underflows in the old units", one_large, one_small, none, 900, 90}};
+    struct Kind {
+        bool single;
+        int type;
+        bool constrained;
+    };
+    std::vector<Kind> kinds;
+    for (const bool single : {false, true})
+        for (const int type : matrix_types) {
+            kinds.push_back({single, type, false});
+            if (passes_triangle(type) && !is_definite(type)) kinds.push_back({single, type, true});
+        }
     for (const auto& [name, analysed, rows, columns, range, range_in_single] : cases)
-        for (const bool single : {false, true})
-            for (const int type : matrix_types) {
-                const i64 both = single ? range_in_single : range, most = passes_triangle(type) ? (both + 1) / 2 : both;
-                const SparseMatrix plain = shifted_laplacian(type, 12, 12, 0);
-                const auto in_units = [&](Exponent of_row, Exponent of_column) {
-                    SparseMatrix a = plain;
-                    for (i64 i = 0; i < a.n(); ++i)
-                        for (auto& [j, value] : a.rows[i])
-                            value *= std::exp2(of_row(i, most) + (passes_triangle(type) ? of_row : of_column)(j, most));
-                    return a;
-                };
-                SCOPED_TRACE(testing::Message() << name << ", type " << type << ", single " << single);
-                SolverCaller solver(single);
-                solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = solver.iparm[VOK_PDS_SCALING] = 1;
-                solver.pass(in_units(analysed, none));
-                ASSERT_EQ(solver.call(12), 0);
-                const SparseMatrix a = in_units(rows, columns);
-                Numbers expected(a.n(), 1);
-                for (i64 j = 0; j < a.n(); ++j)
-                    expected[j] /= std::exp2((passes_triangle(type) ? rows : columns)(j, most));
-                solver.pass(a);
-                solver.pass(a.times(expected));
-                ASSERT_EQ(solver.call(23), 0);
-                EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
-                for (i64 j = 0; j < a.n(); ++j) solver.x[j] /= expected[j];
-                EXPECT_LT(largest_difference(solver.x, Numbers(a.n(), 1)), single ? 1e-4 : 1e-12);
-            }
+        for (const auto [single, type, constrained] : kinds) {
+            const i64 both = single ? range_in_single : range, most = passes_triangle(type) ? (both + 1) / 2 : both;
+            const SparseMatrix plain =
+                constrained ? saddle_point_matrix(type, 12, 12) : shifted_laplacian(type, 12, 12, 0);
+            const auto in_units = [&](Exponent of_row, Exponent of_column) {
+                SparseMatrix a = plain;
+                for (i64 i = 0; i < a.n(); ++i)
+                    for (auto& [j, value] : a.rows[i])
+                        value *= std::exp2(of_row(i, most) + (passes_triangle(type) ? of_row : of_column)(j, most));
+                return a;
+            };
+            SCOPED_TRACE(testing::Message()
+                         << name << ", type " << type << ", single " << single << ", constrained " << constrained);
+            SolverCaller solver(single);
+            solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = solver.iparm[VOK_PDS_SCALING] = 1;
+            solver.iparm[VOK_PDS_MATCHING] = constrained;  // for pivots that the zeros on the diagonal can't be
+            solver.pass(in_units(analysed, none));
+            ASSERT_EQ(solver.call(12), 0);
+            const SparseMatrix a = in_units(rows, columns);
+            Numbers expected(a.n(), 1);
+            for (i64 j = 0; j < a.n(); ++j) expected[j] /= std::exp2((passes_triangle(type) ? rows : columns)(j, most));
+            solver.pass(a);
+            solver.pass(a.times(expected));
+            ASSERT_EQ(solver.call(23), 0);
+            EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+            for (i64 j = 0; j < a.n(); ++j) solver.x[j] /= expected[j];
+            EXPECT_LT(largest_difference(solver.x, Numbers(a.n(), 1)), single ? 1e-4 : 1e-12);
+        }
 }
 
 // S = A22 - A21 inv(A11) A12 has the units of the rows and columns of A22.

@@ -33,9 +33,8 @@ struct Exponents {
 };
 
 // Brings the largest entry of each row and column near 1: in each sweep, every row and column takes the square root of
-// what its largest entry lacks. If `mirrored`, the pattern is one triangle of a symmetric matrix, whose factors are the
-// same for both.
-template <class I> Exponents equilibrate(const Costs<I>& a, bool mirrored = false)
+// what its largest entry lacks.
+template <class I> Exponents equilibrate(const Costs<I>& a)
 {
     constexpr int most_sweeps = 16;  // each halves the error of the exponents
     const i64 n = a.pattern.n;
@@ -45,11 +44,7 @@ template <class I> Exponents equilibrate(const Costs<I>& a, bool mirrored = fals
         least.row.assign(n, INFINITY);
         least.column.assign(n, INFINITY);
         for (i64 i = 0; i < n; ++i)
-            a.for_row(i, [&](I j, double cost) {
-                const double scaled = cost - (e.row[i] + e.column[j]);
-                least.lower(i, j, scaled);
-                if (mirrored) least.lower(j, i, scaled);
-            });
+            a.for_row(i, [&](I j, double cost) { least.lower(i, j, cost - (e.row[i] + e.column[j])); });
         error = 0;
         const auto step = [&](double& exponent, double cost) {
             if (cost == INFINITY) return;

@@ -234,7 +234,16 @@ template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
     return -1;
 }
 
-#define ANALYSE(T, I) template i64 analyse(Solver<T, I>&, const T*);
+template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I>& solver, const Array<T>& values)
+{
+    return scaling_of<Real<T>>(balance(solver, pattern_of(solver.start, solver.column),
+                                       costs_of(values.data(), std::ssize(values)), largest_exponent<Real<T>>)
+                                   .exponents);
+}
+
+#define ANALYSE(T, I)                              \
+    template i64 analyse(Solver<T, I>&, const T*); \
+    template Array<Real<T>> scaling_of_triangle(const Solver<T, I>&, const Array<T>&);
 VOK_EACH_VALUE_AND_INDEX(ANALYSE)
 
 }  // namespace vok::solver

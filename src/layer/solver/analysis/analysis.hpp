@@ -17,4 +17,7 @@ template <class I> bool analysis_reads_values(const Handle<I>& handle)
 // std::bad_alloc.
 template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values);
 
+// The scaling that a new analysis of a symmetric type would find for `values`.
+template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I>& solver, const Array<T>& values);
+
 }  // namespace vok::solver

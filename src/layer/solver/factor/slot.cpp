@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "common/instances.hpp"
+#include "layer/solver/analysis/analysis.hpp"
 #include "layer/solver/analysis/scaling.hpp"
 
 namespace vok::solver {
@@ -64,11 +65,12 @@ bool are_even(const Solver<T, I>& solver, const Array<T>& values, const Array<T>
 // A scaling for the values alone: the matching may have been made for others.
 template <class T, class I> Array<Real<T>> even_out(const Solver<T, I>& solver, const Array<T>& values)
 {
+    if (!solver.unsym) return scaling_of_triangle(solver, values);
     const Array<double> cost = costs_of(values.data(), std::ssize(values));
     const Costs<I> costs{pattern_of(solver.start, solver.column), cost.data()};
-    Exponents e = equilibrate(costs, !solver.unsym);
-    centre(e, !solver.unsym);
-    if (solver.unsym) undo_units(costs, solver.match, largest_exponent<Real<T>>, e);
+    Exponents e = equilibrate(costs);
+    centre(e, false);
+    undo_units(costs, solver.match, largest_exponent<Real<T>>, e);
     return scaling_of<Real<T>>(e);
 }
 
