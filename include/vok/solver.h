@@ -42,9 +42,11 @@
  * in VOK_PDS_FAILING_ROW, if the error of a column stays above 128 epsilons and above the VOK_PDS_TOLERANCE asked for.
  * The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without those whose |r| may be rounding: up to
  * 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large as the largest of
- * them, in the units of the scaling. VOK_PDS_BACKWARD_ERROR counts all rows, so it may be large for a good solution that
- * is almost 0 somewhere. x (or b, if the solution goes there) then holds the best solution found, the out entries are
- * written, and the factor stays. A column of b that isn't finite is not judged.
+ * them, in the units of the scaling. Where there is no scaling and pivots were replaced, all rows count.
+ * VOK_PDS_BACKWARD_ERROR always counts all, so it may be large for a good solution that is almost 0 somewhere.
+ *
+ * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written, and
+ * the factor stays. A column of b that isn't finite is not judged.
  *
  * A regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift, or if its values have changed so
  * much since the analysis that the matching is out of date: then a new analysis helps. Whoever wants the solution

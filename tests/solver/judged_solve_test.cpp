@@ -236,6 +236,25 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     blocks.pass(penalty.times(right_sides(penalty)));
     EXPECT_EQ(blocks.call(13), VOK_PDS_SINGULAR);
 
+    // Nor do blocks have one, so that units hide what replaced pivots did.
+    for (unsigned seed = 1; seed <= 100; ++seed) {
+        SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 6, 6, 1, 3);
+        std::mt19937 bits(seed);
+        const auto unit = [&] { return std::ldexp(1, int(bits() % 121) - 60); };
+        Numbers x(a.n()), units(a.n());
+        for (i64 j = 0; j < a.n(); ++j) x[j] = 1.0 / (units[j] = unit());
+        for (auto& row : a.rows) {
+            const double unit_of_row = unit();
+            for (auto& [j, value] : row) value *= unit_of_row * units[j];
+        }
+        SolverCaller mixed;
+        mixed.iparm[VOK_PDS_BLOCKS] = 3;
+        mixed.pass(a);
+        mixed.pass(a.times(x));
+        if (mixed.call(13) != 0) continue;
+        for (i64 j = 0; j < a.n(); ++j) EXPECT_LT(std::abs(mixed.x[j] * units[j] - 1.0), 0.01) << "seed " << seed;
+    }
+
     // An equation of its own, with a huge solution, says nothing about the others: wherever its row is, and whatever
     // zeros are stored beside it.
     SparseMatrix split = shuffled(wind_matrix(VOK_PDS_REAL_GENERAL, 64));

@@ -337,9 +337,13 @@ TEST(Eigenvalues, FeastFindsASingularValueBeyondItsBounds)
 
 i64 peak_of_memory()
 {
+#ifdef __SANITIZE_ADDRESS__
+    return 0;  // it keeps what was freed
+#else
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
     return usage.ru_maxrss >> 10;  // MB
+#endif
 }
 
 // With the crowd in its interval, FEAST needs thousands of vectors and 300 MB.

@@ -216,10 +216,12 @@ private:
         columns_[c].now = fit_columns(n_, 1, bound, b, residual, underflow)[0];
         if (columns_[c].now.error <= goal_) return columns_[c].now.error;
         find_row_sizes(x);
+        // Without a scaling, units may hide what replaced pivots did.
+        const bool forgives = system_.units || system_.replaced == 0;
         double error = 0;
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> own = std::abs(residual[i]);
-            const bool may_be_rounding = own <= rounding_errors * row_size_[i] || own <= underflow;
+            const bool may_be_rounding = (forgives && own <= rounding_errors * row_size_[i]) || own <= underflow;
             if (!may_be_rounding || std::isinf(own)) error = worse<double>(error, own / (bound[i] + std::abs(b[i])));
         }
         return std::isnan(error) ? INFINITY : error;
