@@ -146,8 +146,8 @@ inline SparseMatrix waves_in_two_units()
     return a;
 }
 
-// A circuit: the first node is tied to the ground by 1, and pairs of nodes, which are tied by 2^strong, to the first one
-// by 2^-weak.
+// A circuit: the first node is tied to the ground by 1, and pairs of nodes, which are tied by 2^strong, to the first
+// one by 2^-weak.
 inline SparseMatrix weakly_tied_islands(int type, i64 islands, int weak, int strong)
 {
     SparseMatrix a{type, decltype(a.rows)(1 + 2 * islands)};

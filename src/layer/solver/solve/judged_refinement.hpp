@@ -86,7 +86,7 @@ private:
         bool any = false;
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
-            // Few replaced pivots are GMRES's in fewer steps. In single precision it needs the best start there is.
+            // GMRES undoes a few replaced pivots in fewer steps. In single precision it needs the best start there is.
             const bool is_slow = !is_single && system_.replaced > 0 && system_.replaced < Gmres<T>::most_steps &&
                                  step > 0 && column.now.error > column.previous.error / 8;
             if (!std::isfinite(column.now.residual) || is_slow || rule_.stops(step, column.now, column.previous, {}))

@@ -10,7 +10,7 @@ namespace vok::solver {
 template <class T> struct MeasuredSystem {
     const i64 n;
     const Real<T>* const units;  // the scaling of the unknowns; null if there is none
-    const i64 replaced;         // pivots of the factor
+    const i64 replaced;          // pivots of the factor
 
     MeasuredSystem(i64 n, const Real<T>* units, i64 replaced) : n(n), units(units), replaced(replaced) {}
 
