@@ -9,6 +9,17 @@ namespace {
 
 using solver::Outcome;
 
+// At each level, three steps finish the panels A(:, s) of this rank's supernodes s. Each subtracts what some of the
+// earlier supernodes k contribute: A(s, k) are the rows of s in the panel of k, and A(:, k) these and all below.
+//
+//   sum_updates      A(:, s) -= A(:, k) A(s, k)^H   for the k of lower levels, whichever member has them
+//   apply_part_of    A(:, s) -= A(:, k) A(s, k)^H   for the k that an earlier member sends
+//   factor_part      A(:, s) -= A(:, k) A(s, k)^H   for the own k of this level
+//                    A(s, s) = L L^H,  A(:, s) = A(:, s) L^-H,  and off to the later members
+//
+// At a level that isn't shared, the last step takes all k. The formulas are those of Cholesky's method; the others have
+// a D in between, or an upper panel for the second factor.
+//
 // A rank that has failed, or has heard of a failure, computes no more but keeps to the messages.
 template <class T, class I> class LevelFactorization {
 public:
@@ -37,8 +48,84 @@ public:
     }
 
 private:
-    // This rank's updates for supernodes that others own, summed until they are sent: those of one batch of a shared
-    // node. A supernode that gets none has an empty panel.
+    void attempt(FunctionRef<void()> work)
+    {
+        if (!halted_ && status_of_failures(work) != 0) halt({Outcome::no_memory});
+    }
+    void halt(const Outcome& reason)
+    {
+        outcome_ += reason;
+        halted_ = true;
+    }
+
+    void reserve()
+    {
+        i64 largest = 0, widest = 0, own_work = 0;
+        owed_.resize(factor_.levels.size());
+        for (const Level& level : levels_) {
+            for (i64 s = level.own().first; s < level.own().end; ++s) own_work += solver::work_of(structure_, s);
+            for (i64 s = level.node.first; level.shared() && s < level.node.end; ++s) {
+                largest = std::max(largest, values_in(structure_.shape(s)));
+                widest = std::max(widest, structure_.shape(s).width);
+            }
+        }
+        incoming_.resize(largest);
+        incoming_piv_.resize(widest);
+        step_.emplace(factor_.kind, structure_);
+        if (ranks_.is_root())
+            progress_.emplace(own_work, job_.prints_progress, "Vavoviv for Clusters: factorization phase");
+    }
+
+    i64 values_in(const Shape& shape) const
+    {
+        return shape.width * (shape.height + (factor_.kind.has_upper() ? shape.below() : 0));
+    }
+
+    Panel<T, I> panel_in(T* values, i64 s)
+    {
+        const Shape shape = structure_.shape(s);
+        return {shape.width, shape.height, values, values + shape.width * shape.height, incoming_piv_.data()};
+    }
+
+    // Aims at an own supernode; if this is the first time, it gets its entries.
+    Panel<T, I> take(i64 s, bool first_time)
+    {
+        const Panel<T, I> panel = factor_.panels.to_change(s);
+        step_->aim(s, panel, structure_.list(s));
+        if (first_time && !pass_.second) job_.load(s, *step_);
+        return panel;
+    }
+
+    // A(:, s) -= A(:, k) A(s, k)^H for the own k that are wanted, where the step is aimed at s.
+    template <class Wanted> void subtract_own_sources(i64 s, const Wanted& wanted)
+    {
+        for (i64 slot = job_.links.start[s], end = job_.links.end(s); slot < end; ++slot) {
+            const i64 k = job_.links.source[slot] - 1, nodes = job_.links.rows[slot];
+            if (k >= 0 && nodes > 0 && pass_.applies(k) && wanted(k)) subtract(k, factor_.panels.to_read(k), nodes);
+        }
+    }
+    // The same for one k, whose list goes on for so many nodes from the first one of s.
+    void subtract(i64 k, const Panel<T, I>& source, i64 nodes)
+    {
+        step_->subtract(solver::source_in(factor_.kind, structure_, source, structure_.list(k).last(nodes)));
+    }
+
+    // Calls update(sources, first time) for the batches of own supernodes before `end`, and at least once.
+    void for_sources_before(i64 end, FunctionRef<void(Range, bool)> update) const
+    {
+        const auto sources_from = [&](i64 first) {
+            for (const Level& level : factor_.levels)
+                if (const Range own = level.own().within({first, end}); !own.empty())
+                    return factor_.panels.batch_of(own.first).within({own.first, end});
+            return Range{end, end};
+        };
+        Range sources = sources_from(0);
+        update(sources, true);
+        while (!(sources = sources_from(sources.end)).empty()) update(sources, false);
+    }
+
+    // What the supernodes s of other members still get from here: the sums of -A(:, k) A(s, k)^H over the own k of
+    // lower levels, for one batch of a shared node. The panel is empty where there is no such k.
     struct Owed {
         Range batch;
         Array<i64> start;
@@ -50,19 +137,24 @@ private:
         }
     };
 
-    void attempt(FunctionRef<void()> work)
+    void sum_updates(const Level& level)
     {
-        if (!halted_ && status_of_failures(work) != 0) halt({Outcome::no_memory});
-    }
-    void halt(const Outcome& reason)
-    {
-        outcome_ += reason;
-        halted_ = true;
-    }
-
-    i64 values_in(const Shape& shape) const
-    {
-        return shape.width * (shape.height + (factor_.kind.has_upper() ? shape.below() : 0));
+        for (i64 first = level.node.first; first < level.node.end;) {
+            const Range batch = batch_from(level, first);
+            if (!works_ahead() || level.number == 0)
+                attempt([&] {
+                    for_sources_before(level.node.first, [&](Range sources, bool first_time) {
+                        compute_updates(level, batch, sources, first_time);
+                    });
+                });
+            if (level.group.agree(halted_) != 0) {
+                halted_ = true;
+                return;
+            }
+            if (level.number > 0) exchange_updates(level, batch);
+            first = batch.end;
+        }
+        owed_[level.number] = {};
     }
 
     // The supernodes from `first` on whose updates are summed together.
@@ -80,6 +172,15 @@ private:
     // one node when its turn comes. The planner balances the work of a level, not what of it goes to a single node, so
     // ranks wait less for each other. But the sums of whole nodes must fit in memory.
     bool works_ahead() const { return job_.batch_values == INT64_MAX && !pass_.second; }
+
+    void update_levels_above(const Level& factored)
+    {
+        for (const Level& level : levels_.subspan(factored.number + 1)) {
+            const bool first_time = factored.number == 0;
+            if (level.shared() && (first_time || !factored.own().empty()))
+                compute_updates(level, level.node, factored.own(), first_time);
+        }
+    }
 
     bool is_own_below(const Level& level, i64 k) const
     {
@@ -102,95 +203,8 @@ private:
         owed.values.resize(owed.start.back());
     }
 
-    void reserve()
-    {
-        i64 largest = 0, widest = 0, own_work = 0;
-        owed_.resize(factor_.levels.size());
-        for (const Level& level : levels_) {
-            for (i64 s = level.own().first; s < level.own().end; ++s) own_work += solver::work_of(structure_, s);
-            for (i64 s = level.node.first; level.shared() && s < level.node.end; ++s) {
-                largest = std::max(largest, values_in(structure_.shape(s)));
-                widest = std::max(widest, structure_.shape(s).width);
-            }
-        }
-        incoming_.resize(largest);
-        incoming_piv_.resize(widest);
-        step_.emplace(factor_.kind, structure_);
-        if (ranks_.is_root())
-            progress_.emplace(own_work, job_.prints_progress, "Vavoviv for Clusters: factorization phase");
-    }
-
-    Panel<T, I> panel_in(T* values, i64 s)
-    {
-        const Shape shape = structure_.shape(s);
-        return {shape.width, shape.height, values, values + shape.width * shape.height, incoming_piv_.data()};
-    }
-
-    // Aims at an own supernode; if this is the first time, it gets its entries.
-    Panel<T, I> take(i64 s, bool first_time)
-    {
-        const Panel<T, I> panel = factor_.panels.to_change(s);
-        step_->aim(s, panel, structure_.list(s));
-        if (first_time && !pass_.second) job_.load(s, *step_);
-        return panel;
-    }
-
-    // Subtracts from s, at which the step is aimed, the updates of those own supernodes k for which wanted(k) holds.
-    template <class Wanted> void subtract_own_sources(i64 s, const Wanted& wanted)
-    {
-        for (i64 slot = job_.links.start[s], end = job_.links.end(s); slot < end; ++slot) {
-            const i64 k = job_.links.source[slot] - 1, nodes = job_.links.rows[slot];
-            if (k >= 0 && nodes > 0 && pass_.applies(k) && wanted(k)) subtract(k, factor_.panels.to_read(k), nodes);
-        }
-    }
-    void subtract(i64 k, const Panel<T, I>& source, i64 nodes)
-    {
-        step_->subtract(solver::source_in(factor_.kind, structure_, source, structure_.list(k).last(nodes)));
-    }
-
-    // Calls update(sources, first time) for the batches of own supernodes before `end`, and at least once.
-    void for_sources_before(i64 end, FunctionRef<void(Range, bool)> update) const
-    {
-        const auto sources_from = [&](i64 first) {
-            for (const Level& level : factor_.levels)
-                if (const Range own = level.own().within({first, end}); !own.empty())
-                    return factor_.panels.batch_of(own.first).within({own.first, end});
-            return Range{end, end};
-        };
-        Range sources = sources_from(0);
-        update(sources, true);
-        while (!(sources = sources_from(sources.end)).empty()) update(sources, false);
-    }
-
-    void update_levels_above(const Level& factored)
-    {
-        for (const Level& level : levels_.subspan(factored.number + 1)) {
-            const bool first_time = factored.number == 0;
-            if (level.shared() && (first_time || !factored.own().empty()))
-                compute_updates(level, level.node, factored.own(), first_time);
-        }
-    }
-
-    void sum_updates(const Level& level)
-    {
-        for (i64 first = level.node.first; first < level.node.end;) {
-            const Range batch = batch_from(level, first);
-            if (!works_ahead() || level.number == 0)
-                attempt([&] {
-                    for_sources_before(level.node.first, [&](Range sources, bool first_time) {
-                        compute_updates(level, batch, sources, first_time);
-                    });
-                });
-            if (level.group.agree(halted_) != 0) {
-                halted_ = true;
-                return;
-            }
-            if (level.number > 0) exchange_updates(level, batch);
-            first = batch.end;
-        }
-        owed_[level.number] = {};
-    }
-
+    // A(:, s) -= A(:, k) A(s, k)^H for each s of the batch and the own k among the sources: in the panel of an own s,
+    // else in what is owed.
     void compute_updates(const Level& level, Range batch, Range sources, bool first_time)
     {
         if (first_time) lay_out(level, batch);
@@ -207,28 +221,28 @@ private:
             }
     }
 
-    // In round k, every member gets the updates for its k-th supernode of the batch.
+    // In round i, every member gets what the others owe to the i-th supernode that it has in the batch.
     void exchange_updates(const Level& level, Range batch)
     {
         const Range own = level.own().within(batch);
         i64 rounds = 0;
         for (const Range part : level.parts) rounds = std::max(rounds, part.within(batch).size());
-        for (i64 k = 0; k < rounds; ++k) {
-            const bool gets = k < own.size();
-            const Panel<T, I> target = gets ? factor_.panels.to_change(own.first + k) : Panel<T, I>{};
+        for (i64 i = 0; i < rounds; ++i) {
+            const bool gets = i < own.size();
+            const Panel<T, I> target = gets ? factor_.panels.to_change(own.first + i) : Panel<T, I>{};
             const i64 lower = target.height * target.width;
             level.group.for_partners([&](i32 to, i32 from) {
                 if (to == level.group.rank()) return;
                 const Range theirs = level.parts[to].within(batch);
-                const std::span<T> out = k < theirs.size() ? owed_[level.number].of(theirs.first + k) : std::span<T>();
+                const std::span<T> out = i < theirs.size() ? owed_[level.number].of(theirs.first + i) : std::span<T>();
                 i64 sent = std::ssize(out), count = 0;
-                level.group.exchange(&sent, k < theirs.size(), to, &count, gets, from);
+                level.group.exchange(&sent, i < theirs.size(), to, &count, gets, from);
                 level.group.exchange(out.data(), sent, to, incoming_.data(), count, from);
                 if (count == 0) return;
                 add(incoming_.data(), lower, target.lower);
                 add(incoming_.data() + lower, count - lower, target.upper);
             });
-            if (gets) factor_.panels.put_back(own.first + k);
+            if (gets) factor_.panels.put_back(own.first + i);
         }
     }
 
@@ -237,20 +251,22 @@ private:
         for (i64 i = 0; i < count; ++i) sums[i] += values[i];
     }
 
-    // The nodes below s from the first one in `targets` on; empty if none lies there.
-    std::span<const I> list_from(i64 s, Range targets) const
+    // The nodes below k from the first one in `targets` on; empty if none lies there.
+    std::span<const I> list_from(i64 k, Range targets) const
     {
         if (targets.empty()) return {};
-        const std::span<const I> list = structure_.list_below(s);
+        const std::span<const I> list = structure_.list_below(k);
         const auto first = std::ranges::upper_bound(list, structure_.first_node(targets.first));
         return {first, first != list.end() && *first <= structure_.first_node(targets.end) ? list.end() : first};
     }
 
-    bool is_factored(i64 s) const { return pass_.takes(s) && pass_.factors(s); }
+    // Whether a later member gets the own k, or this rank an earlier member's, for the supernodes in `targets`.
+    bool is_sent(i64 k, Range targets) const
+    {
+        return pass_.takes(k) && pass_.factors(k) && !list_from(k, targets).empty();
+    }
 
-    // What a member that holds `part` gets of supernode s: a word that says whether it was factored, and if so the
-    // arrays that updates read.
-    bool is_sent(i64 s, Range part) const { return is_factored(s) && !list_from(s, part).empty(); }
+    // It comes as a word that says whether it was factored, and if so, these arrays.
     template <class Move> void for_arrays(const Panel<T, I>& panel, const Move& move) const
     {
         move(panel.lower, panel.height * panel.width);
@@ -260,44 +276,70 @@ private:
 
     void apply_part_of(const Level& level, i32 member)
     {
-        for (i64 s = level.parts[member].first; s < level.parts[member].end; ++s) {
-            if (!is_sent(s, level.own())) continue;
+        for (i64 k = level.parts[member].first; k < level.parts[member].end; ++k) {
+            if (!is_sent(k, level.own())) continue;
             i32 factored;
             level.group.receive(&factored, 1, member);
             if (!factored) {
                 halted_ = true;
                 continue;
             }
-            const Panel<T, I> source = panel_in(incoming_.data(), s);
+            const Panel<T, I> source = panel_in(incoming_.data(), k);
             for_arrays(source, [&](auto* data, i64 count) { level.group.receive(data, count, member); });
-            attempt([&] { update_with(s, source, level.own()); });
+            attempt([&] { update_with(k, source, level.own()); });
         }
     }
 
-    void update_with(i64 s, const Panel<T, I>& source, Range targets)
+    // A(:, s) -= A(:, k) A(s, k)^H for each s in `targets` that has rows there.
+    void update_with(i64 k, const Panel<T, I>& source, Range targets)
     {
-        for (std::span<const I> nodes; !(nodes = list_from(s, targets)).empty(); ++targets.first) {
-            while (nodes[0] > structure_.first_node(targets.first + 1)) ++targets.first;
-            take(targets.first, false);
-            subtract(s, source, std::ssize(nodes));
-            factor_.panels.put_back(targets.first);
+        for (i64 s = targets.first;; ++s) {
+            const std::span<const I> nodes = list_from(k, {s, targets.end});
+            if (nodes.empty()) return;
+            while (nodes[0] > structure_.first_node(s + 1)) ++s;
+            take(s, false);
+            subtract(k, source, std::ssize(nodes));
+            factor_.panels.put_back(s);
         }
     }
 
     void factor_part(const Level& level)
     {
-        static constexpr i32 words[] = {false, true};
         Outbox outbox(level.group);
         for (i64 s = level.own().first; s < level.own().end; ++s) {
             Panel<T, I> panel;
             if (pass_.takes(s)) attempt([&] { panel = factor_supernode(level, s, outbox); });
-            for (i32 member = level.group.rank() + 1; member < level.group.size(); ++member) {
-                if (!is_sent(s, level.parts[member])) continue;
-                outbox.send(&words[!halted_], 1, member);
-                if (!halted_) for_arrays(panel, [&](auto* data, i64 count) { outbox.send(data, count, member); });
-            }
-            if (!factor_.panels.in_memory()) outbox.empty();
+            for (i32 member = level.group.rank() + 1; member < level.group.size(); ++member)
+                if (is_sent(s, level.parts[member])) send(panel, member, outbox);
+            if (!factor_.panels.in_memory()) outbox.empty();  // before the next one takes the panel's place
         }
+    }
+
+    void send(const Panel<T, I>& panel, i32 member, Outbox& outbox) const
+    {
+        // The outbox may read the word long after this call, when halted_ has changed: so it lies where it stays.
+        static constexpr i32 factored = true, not_factored = false;
+        outbox.send(halted_ ? &not_factored : &factored, 1, member);
+        if (!halted_) for_arrays(panel, [&](auto* data, i64 count) { outbox.send(data, count, member); });
+    }
+
+    Panel<T, I> factor_supernode(const Level& level, i64 s, Outbox& outbox)
+    {
+        // The updates from before this batch are in the panel already.
+        const Range batch = level.shared() ? level.own() : factor_.panels.batch_of(s);
+        const bool in_batches = !level.shared() && !factor_.panels.in_memory();
+        if (in_batches && (s == batch.first || !pass_.takes(s - 1))) start_batch({s, batch.end});
+        const Panel<T, I> panel = take(s, !level.shared() && !in_batches);
+        subtract_own_sources(s, [&](i64 k) {
+            outbox.nudge();
+            return k >= batch.first;
+        });
+        // A(s, s) = L L^H,  A(:, s) = A(:, s) L^-H
+        if (const i64 column = pass_.factors(s) ? step_->factor(job_.small_pivots, outcome_.counts) : 0)
+            halt({Outcome::bad_pivot, factor_.first_row(s) + column - 1});
+        factor_.panels.put_back(s);
+        if (progress_ && !progress_->advance(solver::work_of(structure_, s))) halt({Outcome::stopped});
+        return panel;
     }
 
     // With the factor on disk: a whole batch of targets is updated with one batch of earlier sources after the other,
@@ -311,23 +353,6 @@ private:
                 factor_.panels.put_back(s);
             }
         });
-    }
-
-    Panel<T, I> factor_supernode(const Level& level, i64 s, Outbox& outbox)
-    {
-        const Range batch = level.shared() ? level.own() : factor_.panels.batch_of(s);
-        const bool in_batches = !level.shared() && !factor_.panels.in_memory();
-        if (in_batches && (s == batch.first || !pass_.takes(s - 1))) start_batch({s, batch.end});
-        const Panel<T, I> panel = take(s, !level.shared() && !in_batches);
-        subtract_own_sources(s, [&](i64 k) {
-            outbox.nudge();
-            return k >= batch.first;
-        });
-        if (const i64 column = pass_.factors(s) ? step_->factor(job_.small_pivots, outcome_.counts) : 0)
-            halt({Outcome::bad_pivot, factor_.first_row(s) + column - 1});
-        factor_.panels.put_back(s);
-        if (progress_ && !progress_->advance(solver::work_of(structure_, s))) halt({Outcome::stopped});
-        return panel;
     }
 
     Outcome outcome_of_all() const
