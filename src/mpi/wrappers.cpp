@@ -2,6 +2,7 @@
 #include <mpi.h>
 
 #include <chrono>
+#include <cstdio>
 #include <numeric>
 #include <thread>
 
@@ -71,14 +72,30 @@ template <class Start, class... Arguments> void run(i32 count, i32 type, Start s
         if (std::chrono::steady_clock::now() - begin > spinning) std::this_thread::sleep_for(nap);
 }
 
+// Some bits of MPICH's handles tell what they stand for. Others number theirs from 0, and would end the program at the
+// first call with such a handle.
+bool is_of_another_mpi(i32 handle)
+{
+    constexpr i32 kind = 0x3c000000;
+    return (handle & kind) != (MPI_Comm_c2f(MPI_COMM_NULL) & kind);
+}
+
+bool is_known(i32 handle)
+{
+    if (is_of_another_mpi(handle)) {
+        std::fputs(
+            "vok: the cluster solver got a communicator that isn't MPICH's: build the program with mpicxx.mpich\n",
+            stderr);
+        return false;
+    }
+    int size;
+    return is_running() && comm_of(handle) != MPI_COMM_NULL && MPI_Comm_size(comm_of(handle), &size) == MPI_SUCCESS;
+}
+
 void fill_communicators(vok_mpi_wrapper* table)
 {
-    convert.fill(table, [](const i32* handle) -> i64 {
-        int size;
-        const bool known =
-            is_running() && comm_of(*handle) != MPI_COMM_NULL && MPI_Comm_size(comm_of(*handle), &size) == MPI_SUCCESS;
-        return known ? i64(uint32_t(*handle)) : no_communicator;
-    });
+    convert.fill(table,
+                 [](const i32* handle) -> i64 { return is_known(*handle) ? i64(uint32_t(*handle)) : no_communicator; });
     rank.fill(table, [](i64 comm, i32* result) { MPI_Comm_rank(comm_of(comm), result); });
     size.fill(table, [](i64 comm, i32* result) { MPI_Comm_size(comm_of(comm), result); });
     split.fill(table, [](i64 comm, i32 colour, i32 key, i64* part) {

@@ -94,5 +94,14 @@ TEST(Communicator, RefusesAHandleOfNoRanks)
         EXPECT_EQ(cluster::status_of_failures([&] { Communicator::of_handle(&handle); }), VOK_PDS_BAD_ARGUMENT);
 }
 
+TEST(Communicator, TellsThatAHandleIsOfAnotherMpi)
+{
+    const int32_t first_of_others = 0;
+    testing::internal::CaptureStderr();
+    const int32_t status = cluster::status_of_failures([&] { Communicator::of_handle(&first_of_others); });
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("mpicxx.mpich"), std::string::npos);
+    EXPECT_EQ(status, VOK_PDS_BAD_ARGUMENT);
+}
+
 }  // namespace
 }  // namespace vok::test
