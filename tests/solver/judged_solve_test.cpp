@@ -126,7 +126,7 @@ TEST(JudgedSolve, SmallPivotsThatCountAreMadeUpFor)
         for (const int type : matrix_types)
             for (const i64 islands : {1, 20, 500}) {
                 SCOPED_TRACE(testing::Message() << "type " << type << ", islands " << islands << ", single " << single);
-                const SparseMatrix a = weakly_tied_islands(type, islands, single ? 10 : 21, single ? 10 : 23);
+                const SparseMatrix a = weakly_tied_islands(type, islands, single ? 10 : 24, single ? 10 : 23);
                 Numbers b(a.n());
                 b[0] = 1;
                 SolverCaller solver(single);

@@ -133,6 +133,7 @@ template <class T, class I> struct FactorSlot {
     bool valid = false;
     Array<T> values;         // of the matrix that was factored, not scaled, in the places of Solver::column
     Array<Real<T>> scaling;  // like Solver::scaling, where that doesn't suit the values; else empty
+    i64 weak_pivots = 0;     // of those that the analysis matched, where that scaling was made
     Array<T> l_val, u_val;
     Store store;        // with VOK_PDS_OUT_OF_CORE: L and U,
     Array<T> diagonal;  // and D apart from them

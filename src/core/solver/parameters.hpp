@@ -9,7 +9,7 @@
 namespace vok::solver {
 
 // What VOK_PDS_SMALL_PIVOTS is by default.
-constexpr i64 small_pivots_in_double = 13, small_pivots_in_single = 6;
+constexpr i64 small_pivots_in_double = 14, small_pivots_in_single = 6;
 
 constexpr i64 default_steps = 10, default_digits = 14, default_digits_in_single = 6;
 

@@ -104,7 +104,7 @@ private:
 template <class T, class I> class SpreadSystem final : public solver::MeasuredSystem<T> {
 public:
     SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values, i64 replaced)
-        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), nullptr, replaced),
+        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), nullptr, nullptr, replaced, false),
           path_(path),
           ranks_(path.ranks),
           values_(values),
@@ -155,11 +155,6 @@ private:
         for (i64 i = 0; i < this->n * columns; ++i) r[i] -= b[i];
         ask_for(Task::multiply_moduli, columns);
         multiply_rows<Real<T>>(moduli_, columns, sizes_of_x.data(), sizes);
-    }
-    void multiply(const T* x, T* y) override
-    {
-        ask_for(Task::multiply, 1);
-        multiply_rows<T>(values_, 1, x, y);
     }
     void join(solver::Parts& parts) override
     {

@@ -36,12 +36,17 @@ template <class T, class I> Real<T> scale_values(Solver<T, I>& solver, const Arr
 // those that are replaced.
 template <class R> constexpr R most_uneven = sizeof(R) == 4 ? 1 << 4 : 1 << 10;
 
-// Whether the largest of the scaled entries of each row and column is nearly 1, or is 0.
+struct Fitness {
+    bool is_even = true;  // the largest of the scaled entries of each row and column is nearly 1, or 0
+    i64 weak_pivots = 0;  // of those that the analysis matched
+};
+
 template <class T, class I>
-bool are_even(const Solver<T, I>& solver, const Array<T>& values, const Array<T>& scaled, Real<T> largest)
+Fitness examine(const Solver<T, I>& solver, const Array<T>& values, const Array<T>& scaled, Real<T> largest)
 {
     constexpr Real<T> most = most_uneven<Real<T>>, least = 1 / most;
-    if (!(largest <= most)) return false;
+    const Real<T> least_pivot = std::exp2(Real<T>(-highest_cost_of_a_pivot));
+    if (!(largest <= most)) return {false};
     const Pattern<I> a = pattern_of(solver.start, solver.column);
     const i64 columns = solver.unsym ? a.n : 0;  // a triangle's rows are its columns
     enum : char { has_small = 1, has_large = 2 };
@@ -50,16 +55,22 @@ bool are_even(const Solver<T, I>& solver, const Array<T>& values, const Array<T>
         const std::atomic_ref<char> mark(found[line]);
         if (!(mark.load(std::memory_order_relaxed) & size)) mark.fetch_or(size, std::memory_order_relaxed);
     };
+    std::atomic<i64> weak_pivots = 0;
     for_slices(a.n, a.entries(), [&](i64 first, i64 end) {
+        i64 weak = 0;
         for (i64 i = first; i < end; ++i)
             for (i64 p = a.first(i); p < a.first(i + 1); ++p) {
+                const I j = a.column[p];
+                const Real<T> own = magnitude(scaled[p]);
+                if (!solver.match.empty() && solver.match[j] == i) weak += own < least_pivot;
                 if (values[p] == T(0)) continue;  // a scaled value may be 0 because it underflows
-                const char size = magnitude(scaled[p]) >= least ? has_large : has_small;
-                note(a.column[p], size);
+                const char size = own >= least ? has_large : has_small;
+                note(j, size);
                 note(columns + i, size);
             }
+        weak_pivots += weak;
     });
-    return std::ranges::find(found, has_small) == found.end();
+    return {std::ranges::find(found, has_small) == found.end(), weak_pivots};
 }
 
 // A scaling for the values alone: the matching may have been made for others.
@@ -106,17 +117,21 @@ template <class T, class I> Loaded<T> load_slot(Solver<T, I>& solver, i64 number
     Array<T>& scaled = solver.scaled_values;
     Array<Real<T>> earlier = std::exchange(slot.scaling, {});
     Loaded<T> loaded{scale_values(solver, slot.values), !earlier.empty()};
-    const auto is_unfit = [&] {
-        return solver.scaling_in_use() && !are_even(solver, slot.values, scaled, loaded.largest);
+    const auto serves = [&](i64 most_weak_pivots) {
+        if (!solver.scaling_in_use()) return true;
+        const Fitness fitness = examine(solver, slot.values, scaled, loaded.largest);
+        return fitness.is_even && fitness.weak_pivots <= most_weak_pivots;
     };
-    if (is_unfit()) {
+    if (!serves(0)) {
         if (!earlier.empty()) {
             slot.scaling = std::move(earlier);
             loaded = {scale_values(solver, slot.values), false};
         }
-        if (slot.scaling.empty() || is_unfit()) {
+        // Some pivots stay weak under any scaling.
+        if (slot.scaling.empty() || !serves(2 * slot.weak_pivots)) {
             slot.scaling = even_out(solver, slot.values);
             loaded = {scale_values(solver, slot.values), true};
+            slot.weak_pivots = examine(solver, slot.values, scaled, loaded.largest).weak_pivots;
         }
     }
     solver.entries = {solver.scaling_in_use() ? scaled.data() : slot.values.data()};

@@ -13,9 +13,9 @@ template <class T> struct Loaded {
 // Makes factor `number`, from 1, the slot in use, with these values of the matrix in the places of solver.column and
 // with room for its panels. solver.entries becomes the scaled values.
 //
-// The scaling of the analysis serves for as long as it brings the largest entry of each row and column near 1. Other
-// values get one of their own, which the slot keeps for as long as it serves in its turn: so a factor of which a few
-// rows change has its scaling in common with a new one.
+// The scaling of the analysis serves for as long as it brings the largest entry of each row and column near 1, and
+// keeps the matched pivots large. Other values get one of their own, which the slot keeps for as long as it serves in
+// its turn: so a factor of which a few rows change has its scaling in common with a new one.
 template <class T, class I> Loaded<T> load_slot(Solver<T, I>& solver, i64 number, Array<T> values);
 
 }  // namespace vok::solver

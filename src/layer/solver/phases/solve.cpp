@@ -50,38 +50,41 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
 template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
     explicit SystemOfSolver(Solver<T, I>& solver)
-        : MeasuredSystem<T>(solver.symbolic.order(), units_of_unknowns(solver), solver.slot().counts.replaced),
+        : MeasuredSystem<T>(solver.symbolic.order(), scaling_of(solver, Side::unknowns), scaling_of(solver, Side::rows),
+                            solver.slot().counts.replaced, shares_columns(solver)),
           solver_(solver),
           a_(matrix_of(solver))
     {
     }
 
 private:
-    static const Real<T>* units_of_unknowns(const Solver<T, I>& solver)
+    enum class Side { unknowns, rows };  // of op(A)
+    static const Real<T>* scaling_of(const Solver<T, I>& solver, Side side)
     {
         const Real<T>* const scaling = solver.scaling_in_use();
-        return scaling && operation_of(solver) != Operation::plain ? scaling + solver.symbolic.order() : scaling;
+        const bool is_second = (side == Side::rows) == (operation_of(solver) == Operation::plain);
+        return scaling && is_second ? scaling + solver.symbolic.order() : scaling;
+    }
+
+    // Partners take part in each call, and files have one reader at a time.
+    static bool shares_columns(const Solver<T, I>& solver)
+    {
+        constexpr i64 most_unknowns = 1 << 17;
+        return !solver.partners && !solver.on_disk() && solver.symbolic.order() <= most_unknowns;
     }
 
     void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes, bool exact_sums) override
     {
         a_.measure(columns, x, b, r, sizes);
         if (!exact_sums) return;
-        sums_.resize(this->n);
-        a_.residual(columns, x, b, r, sums_.data());
+        Array<Wide<T>> sums(this->n);
+        a_.residual(columns, x, b, r, sums.data());
     }
-    void multiply(const T* x, T* y) override { a_.multiply(1, x, y); }
     i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
     void join(Parts& parts) override { a_.join(parts); }
-    i64 row_of_pivot(i64 unknown) const override
-    {
-        const Array<I>& match = a_.operation == Operation::plain ? solver_.match : solver_.inverse_match;
-        return match.empty() ? unknown : match[unknown];
-    }
 
     Solver<T, I>& solver_;
     const SystemMatrix<T, I> a_;
-    Array<Wide<T>> sums_;
 };
 
 template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)

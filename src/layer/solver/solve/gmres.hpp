@@ -13,19 +13,27 @@ namespace vok::solver {
 //   c(k) = the factor's answer to v(k) size,   op(A) c(k) / size = h(0, k) v(0) + ... + h(k + 1, k) v(k + 1)
 //
 // with orthonormal v. x - y(0) c(0) - ... - y(k) c(k) then has the least residual where y makes | |R| e(0) - H y |
-// least.
+// least. A correction that A takes to nothing but rounding errors ends the method: with it, x could grow without an
+// end.
 template <class T> class Gmres {
 public:
     static constexpr i64 most_steps = 30;  // in a cycle
 
     explicit Gmres(MeasuredSystem<T>& system)
-        : system_(system), n_(system.n), basis_((most_steps + 1) * n_), corrections_(most_steps * n_), right_side_(n_)
+        : system_(system),
+          n_(system.n),
+          basis_((most_steps + 1) * n_),
+          corrections_(most_steps * n_),
+          right_side_(n_),
+          zeros_(n_, T(0)),
+          bound_(n_)
     {
     }
 
     i64 vector_bytes() const
     {
-        return i64((basis_.size() + corrections_.size() + right_side_.size() + earlier_.size() * n_) * sizeof(T));
+        return i64((basis_.size() + corrections_.size() + right_side_.size() + zeros_.size()) * sizeof(T) +
+                   bound_.size() * sizeof(Real<T>));
     }
 
     // Corrects x, whose residual is r, until the measured residual is down at `goal`. Returns the steps, each of which
@@ -33,38 +41,6 @@ public:
     i64 run_cycle(const T* r, const Real<T>* size, Real<T> goal, T* x)
     {
         failure_ = status::ok;
-        return combine(r, size, goal, x, most_steps, [&](i64 k) {
-            for (i64 i = 0; i < n_; ++i) right_side_[i] = vector(k)[i] * size[i];
-            failure_ = system_.correct(1, right_side_.data(), correction(k));
-            return failure_ == status::ok;
-        });
-    }
-    // The status of the solve that ended the latest cycle early, if one did.
-    i32 failure() const { return failure_; }
-
-    // What few replaced pivots did to one right-hand side, they do to all. So the corrections that others needed come
-    // first, and take no solve.
-    void reuse_corrections(const T* r, const Real<T>* size, Real<T> goal, T* x)
-    {
-        combine(r, size, goal, x, std::ssize(earlier_), [&](i64 k) {
-            std::ranges::copy(earlier_[k], correction(k));
-            return true;
-        });
-    }
-    bool has_corrections() const { return !earlier_.empty(); }
-    void keep_correction(Array<T> correction)
-    {
-        if (std::ssize(earlier_) < most_steps) earlier_.push_back(std::move(correction));
-    }
-
-private:
-    T* vector(i64 k) { return basis_.data() + k * n_; }
-    T* correction(i64 k) { return corrections_.data() + k * n_; }
-
-    // find_correction(k) writes correction(k), or returns false.
-    template <class Find>
-    i64 combine(const T* r, const Real<T>* size, Real<T> goal, T* x, i64 most, const Find& find_correction)
-    {
         T* const first = vector(0);
         for (i64 i = 0; i < n_; ++i) first[i] = r[i] / size[i];
         const Real<T> norm = threaded::nrm2(n_, first, 1);
@@ -72,17 +48,38 @@ private:
         threaded::scal(n_, T(1 / norm), first, 1);
         rest_[0] = norm;
         i64 steps = 0;
-        while (steps < most && std::abs(rest_[steps]) > goal && find_correction(steps) && take_in(steps, size)) ++steps;
+        while (steps < most_steps && std::abs(rest_[steps]) > goal && find_correction(steps, size) &&
+               take_in(steps, size))
+            ++steps;
         correct(steps, x);
         return steps;
+    }
+
+    // The status of the solve that ended the latest cycle early, if one did.
+    i32 failure() const { return failure_; }
+
+private:
+    T* vector(i64 k) { return basis_.data() + k * n_; }
+    T* correction(i64 k) { return corrections_.data() + k * n_; }
+
+    bool find_correction(i64 k, const Real<T>* size)
+    {
+        for (i64 i = 0; i < n_; ++i) right_side_[i] = vector(k)[i] * size[i];
+        failure_ = system_.correct(1, right_side_.data(), correction(k));
+        return failure_ == status::ok;
     }
 
     // False if correction(k) gains nothing.
     bool take_in(i64 k, const Real<T>* size)
     {
         T* const image = vector(k + 1);
-        system_.multiply(correction(k), image);
-        for (i64 i = 0; i < n_; ++i) image[i] /= size[i];
+        system_.measure(1, correction(k), zeros_.data(), image, bound_.data(), false);
+        for (i64 i = 0; i < n_; ++i) {
+            image[i] /= size[i];
+            bound_[i] /= size[i];
+        }
+        const Real<T> rounding_errors =
+            2 * std::numeric_limits<Real<T>>::epsilon() * threaded::nrm2(n_, bound_.data(), 1);
 
         // Gram and Schmidt's method, twice: once loses as many digits as the image shares with the others.
         T* const h = h_[k];
@@ -98,7 +95,7 @@ private:
         rotation_[k] = Rotation(h[k], norm);
         T below = norm;
         rotation_[k].turn(h[k], below);
-        if (!std::isnormal(std::abs(h[k]))) return false;
+        if (!(std::abs(h[k]) > rounding_errors) || !std::isnormal(std::abs(h[k]))) return false;
         rest_[k + 1] = 0;
         rotation_[k].turn(rest_[k], rest_[k + 1]);
         if (norm > 0) threaded::scal(n_, T(1 / norm), image, 1);
@@ -139,7 +136,8 @@ private:
     MeasuredSystem<T>& system_;
     const i64 n_;
     Array<T> basis_, corrections_, right_side_;
-    std::vector<Array<T>> earlier_;
+    const Array<T> zeros_;
+    Array<Real<T>> bound_;  // |op(A)| |c(k)| / size
     i32 failure_ = status::ok;
     T h_[most_steps][most_steps + 1];  // by columns
     Rotation rotation_[most_steps];

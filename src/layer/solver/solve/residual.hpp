@@ -25,6 +25,7 @@ public:
     void join(i64 row, i64 unknown) { join_members(row, n_ + unknown); }
 
     // Each part is known by the number of one of its members.
+    i64 of_row(i64 i) { return part_of(i); }
     i64 of_unknown(i64 j) { return part_of(n_ + j); }
     bool is_joined(i64 unknown) const { return is_joined_[n_ + unknown]; }
 
