@@ -22,7 +22,8 @@
  *                 loses only its own factor.
  *
  * What a phase doesn't need is not read and may be null, and no pointer of the caller's is kept. n or nrhs = 0 is no
- * error. The order and a factor in memory are the same to the bit on any number of threads.
+ * error. The order and a factor in memory are the same to the bit on any number of threads. The last bits of a factor
+ * may depend on the values that were factored before it, whose scaling it may keep.
  *
  * phase
  *   11             analyses, and drops all factors. It reads a only for scaling and matching.
@@ -38,24 +39,38 @@
  * a default take it, whatever they hold; all others always count. Only those marked "out" are written, entries without
  * a name are ignored, and those marked A are fixed by the analysis.
  *
- * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with 0
- * in VOK_PDS_FAILING_ROW, if the error of a column stays above 128 epsilons and above the VOK_PDS_TOLERANCE asked for.
- * The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without those whose |r| may be rounding: up to
- * 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large as the largest of
- * them, in the units of the scaling. Where there is no scaling and pivots were replaced, all rows count.
- * VOK_PDS_BACKWARD_ERROR always counts all, so it may be large for a good solution that is almost 0 somewhere.
+ * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR,
+ * with 0 in VOK_PDS_FAILING_ROW, if the error of a column stays above 128 epsilons and above the VOK_PDS_TOLERANCE
+ * asked for. The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without
  *
- * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written, and
- * the factor stays. A column of b that isn't finite is not judged.
+ *   those whose |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's
+ *   equations connect were as large as the largest of them, in the units of the scaling. Where there is no scaling
+ *   and pivots were replaced, such rows count;
+ *   those whose |r| is below 100 epsilons of the largest |b|, if half of their digits are right: among equations that
+ *   depend on each other, rounding may have made some that contradict the others.
  *
- * A regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift, or if its values have changed so
- * much since the analysis that the matching is out of date: then a new analysis helps. Whoever wants the solution
- * unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS and
- * VOK_PDS_BACKWARD_ERROR.
+ * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
+ * error of |A| |x|. VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is
+ * almost 0 somewhere.
  *
- * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a row,
- * 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and 1 for
- * the others. Neither partial solves nor Schur complements are judged: check VOK_PDS_REPLACED_PIVOTS.
+ * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written,
+ * and the factor stays. A column of b that isn't finite is not judged.
+ *
+ * If pivots were replaced then, the matrix may be singular: a boundary condition is missing, a pressure or a voltage
+ * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an
+ * unknown. A regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; if its values have
+ * changed so much since the analysis that the matching is out of date, where a new analysis helps; or if its pivots
+ * are really as small as rounding errors, where VOK_PDS_SMALL_PIVOTS = 15 or 16 helps, or double precision. Whoever
+ * wants the solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at
+ * VOK_PDS_REPLACED_PIVOTS and VOK_PDS_BACKWARD_ERROR.
+ *
+ * Rounding can hide a singular matrix, mostly a large one: then no pivot is replaced, and a system without a solution
+ * gets a huge x without an error.
+ *
+ * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a
+ * row, 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and
+ * 1 for the others. Neither partial solves nor Schur complements are judged: check VOK_PDS_REPLACED_PIVOTS. Where
+ * pivots were replaced, a Schur complement may be off by 10 per cent.
  *
  *   Partial solves are unrefined. With 1 or 2, the unmarked rows of b count as 0 and are not read; with 1 or 3, only the
  *   marked rows of the solution are written. Each solve may choose from 0 to 3.
@@ -111,7 +126,7 @@ enum {
      * precision 6. */
     VOK_PDS_TOLERANCE = 8,
     /* k: pivots up to 10^-k times the largest scaled entry are replaced, by the larger of that and of the square root of
-     * the precision times that entry; not for types 2 and 4. Default, also for 0: 13, in single precision 6. */
+     * the precision times that entry; not for types 2 and 4. Default, also for 0: 14, in single precision 6. */
     VOK_PDS_SMALL_PIVOTS = 9,
     /* A. 1: scaling, 0: none. Default: 1, but 0 for types 2 and 4. */
     VOK_PDS_SCALING = 10,

@@ -140,6 +140,120 @@ TEST(JudgedSolve, SmallPivotsThatCountAreMadeUpFor)
             }
 }
 
+// Grids with closed ends have a free constant, so that nothing solves for a source without a sink.
+TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
+{
+    int noticed = 0;
+    for (const bool single : {false, true})
+        for (const int type : matrix_types)
+            for (const i64 side : {2, 3, 5, 8, 12, 17}) {
+                SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, side, side + 1, 0, true);
+                a.type = type;
+                Numbers source(a.n());
+                source.back() = 1;
+                for (const Numbers& b : {source, Numbers(a.n(), 1)}) {
+                    SolverCaller solver(single);
+                    solver.pass(a);
+                    solver.pass(b);
+                    const i64 error = solver.call(13);
+                    if (solver.iparm[VOK_PDS_REPLACED_PIVOTS] == 0) continue;
+                    ++noticed;
+                    EXPECT_EQ(error, VOK_PDS_SINGULAR) << "type " << type << ", side " << side << ", single " << single;
+                }
+            }
+    EXPECT_GT(noticed, 50);
+}
+
+// It mustn't spoil the others, whether it comes before them or after.
+TEST(JudgedSolve, ARightSideWithoutASolutionStandsAlone)
+{
+    SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 14, 15, 4);
+    a.type = VOK_PDS_REAL_GENERAL;
+    const i64 first = a.n();
+    for (int row = 0; row < 2; ++row) a.rows.push_back({{first, 1}, {first + 1, 1}});
+    Numbers good = right_sides(a), bad(a.n());
+    good[first] = good[first + 1] = 0;
+    bad[first] = 1;
+    for (const size_t place : {0, 1}) {
+        Numbers b = place == 0 ? good : bad;
+        b.insert(b.end(), place == 0 ? bad.begin() : good.begin(), place == 0 ? bad.end() : good.end());
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(b);
+        EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
+        const auto x = solver.x.begin() + i64(place) * a.n();
+        EXPECT_LT(residual(a, Numbers(x, x + a.n()), good), 1e-12) << "column " << place;
+    }
+}
+
+// Flows from suppliers to consumers, [-D A^T; A 0], late in an optimisation: a few ways are used, and D is large on the
+// others. One balance follows from the rest, but for rounding errors of much larger flows.
+TEST(JudgedSolve, ARedundantEquationMayBeOffByRounding)
+{
+    constexpr i64 side = 5, ways = side * side;
+    for (unsigned seed = 0; seed < 100; ++seed) {
+        std::mt19937 bits(seed);
+        const auto random = [&] { return bits() / 4294967296.0; };
+        SparseMatrix a{VOK_PDS_REAL_INDEFINITE, decltype(a.rows)(ways + 2 * side)};
+        Numbers b(a.n());
+        std::vector<double> flow(a.n()), sum(a.n());
+        for (i64 way = 0; way < ways; ++way) {
+            const bool is_used = random() < 0.3;
+            a.set(way, way, -std::pow(10, is_used ? -6 - 2 * random() : 3 + 2 * random()));
+            b[way] = random() * (is_used ? 1e-6 : 10);
+            const double before = is_used ? 100 * random() : 1e-7, change = is_used ? 1e-6 * random() : 0;
+            for (const i64 node : {ways + way / side, ways + side + way % side}) {
+                a.set(way, node, 1);
+                flow[node] += before;
+                sum[node] += before + change;
+            }
+        }
+        for (i64 node = ways; node < a.n(); ++node) {
+            a.set(node, node, 0);
+            b[node] = sum[node] - flow[node];
+        }
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(b);
+        EXPECT_EQ(solver.call(13), 0) << "seed " << seed;
+        EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-8) << "seed " << seed;
+    }
+}
+
+// Nets of resistors that hardly touch the ground: pivots near the rounding errors are real. A definite factor replaces
+// none, and so knows the voltages.
+TEST(JudgedSolve, FloatingNetsGetTheirVoltages)
+{
+    constexpr i64 nets = 300, size = 4;
+    for (unsigned seed = 1; seed <= 10; ++seed) {
+        SparseMatrix a{VOK_PDS_REAL_DEFINITE, decltype(a.rows)(nets * size)};
+        std::mt19937 bits(seed);
+        const auto tie = [&](i64 i, i64 j, double value) {
+            a.set(i, j, -value);
+            a.set(i, i, a.rows[i][i] + value);
+            a.set(j, j, a.rows[j][j] + value);
+        };
+        for (i64 i = 0; i < a.n(); ++i) {
+            a.set(i, i, a.rows[i][i] + 1e-12);
+            tie(i, i / size * size + (i + 1) % size, std::pow(10, 3 * (bits() / 4294967296.0)));
+            if (i % size == 0 && i > 0) tie(i - 1 - i64(bits() % size), i, 1e-9);
+        }
+        a.set(0, 0, a.rows[0][0] + 1.0);
+        Numbers b(a.n()), expected;
+        b[bits() % a.n()] = 1e-3;
+        for (const int type : {VOK_PDS_REAL_DEFINITE, VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL}) {
+            a.type = type;
+            SolverCaller solver;
+            solver.pass(a);
+            solver.pass(b);
+            EXPECT_EQ(solver.call(13), 0) << "type " << type << ", seed " << seed;
+            if (is_definite(type)) expected = solver.x;
+            EXPECT_LT(largest_difference(solver.x, expected), 0.3 * largest_difference(expected, Numbers(a.n())))
+                << "type " << type << ", seed " << seed;
+        }
+    }
+}
+
 // Solutions that are as good as they can be, though their backward error looks bad in some rows.
 TEST(JudgedSolve, RaisesNoFalseAlarm)
 {
@@ -446,6 +560,42 @@ TEST(JudgedSolve, NewValuesMayComeInOtherUnits)
             EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
             for (i64 j = 0; j < a.n(); ++j) solver.x[j] /= expected[j];
             EXPECT_LT(largest_difference(solver.x, Numbers(a.n(), 1)), single ? 1e-4 : 1e-12);
+        }
+}
+
+// A slow flow, [m + viscosity, G; G^T, 0] on a staggered grid, where 1 / m is the length of a time step. The scaling of
+// short steps leaves tiny pivots in long ones, though all rows and columns look even.
+TEST(JudgedSolve, NewValuesKeepTheMatchedPivotsLarge)
+{
+    constexpr i64 cells = 12, half = (cells - 1) * cells;
+    const auto flow = [](int type, double m) {
+        SparseMatrix a{VOK_PDS_REAL_INDEFINITE, decltype(a.rows)(2 * half + cells * cells)};
+        for (i64 k = 0; k < 2 * half; ++k) {  // those along x, then those along y
+            const i64 along = k % half % (cells - 1), across = k % half / (cells - 1);
+            a.set(k, k, m + 4 * cells * cells);
+            if (along + 2 < cells) a.set(k, k + 1, -cells * cells);
+            if (across + 1 < cells) a.set(k, k + cells - 1, -cells * cells);
+            for (const i64 side : {0, 1}) {
+                const i64 cell = k < half ? along + side + across * cells : across + (along + side) * cells;
+                a.set(k, 2 * half + cell, (2 * side - 1) * cells);
+            }
+        }
+        a.set(2 * half, 2 * half, -1);
+        a.type = type;
+        return a;
+    };
+    for (const int type : {VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
+        for (const std::vector<double>& masses : {std::vector{1e10, 1.}, {1., 1e10, 1e2, 1.}}) {
+            SolverCaller solver(true);
+            solver.pass(flow(type, masses[0]));
+            ASSERT_EQ(solver.call(11), 0);
+            for (const double m : masses) {
+                const SparseMatrix a = flow(type, m);
+                solver.pass(a);
+                solver.pass(a.times(Numbers(a.n(), 1)));
+                EXPECT_EQ(solver.call(23), 0) << "type " << type << ", m " << m;
+                EXPECT_LE(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 1) << "type " << type << ", m " << m;
+            }
         }
 }
 

@@ -39,7 +39,7 @@ public:
             failure_ = status::no_memory;
         }
         outcome.error = error_;
-        if (!is_solution(b)) outcome.status = failure_ != status::ok ? failure_ : status::singular;
+        if (!is_solution(b, true)) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
     }
 
@@ -68,7 +68,7 @@ private:
         failure_ = status::ok;
         Array<T> trial(n_);
         i64 steps = 0;
-        for (int cycle = 0; cycle < most_cycles && error_ > limit_; ++cycle) {
+        for (int cycle = 0; cycle < most_cycles && !is_solution(b, false); ++cycle) {
             const Array<Real<T>> sizes = sizes_of_rows(b);
             const Norms before = norms(sizes);
             std::copy_n(x, n_, trial.begin());
@@ -120,14 +120,14 @@ private:
 
     double weight(i64 i) const { return system_.weights ? system_.weights[i] : 1; }
 
-    // What was measured last.
-    bool is_solution(const T* b) const
+    // Whether x, as it was measured last, is good. Once nothing more is gained, rounding errors are forgiven.
+    bool is_solution(const T* b, bool forgives) const
     {
         if (!parts_.counts(b, row_size_)) return false;
         Real<T> largest = 0;
         for (i64 i = 0; i < n_; ++i) largest = std::max(largest, std::abs(b[i]));
         // Without a scaling, units may hide what replaced pivots did.
-        const bool forgives = system_.units || system_.replaced == 0;
+        forgives = forgives && (system_.units || system_.replaced == 0);
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> r = std::abs(residual_[i]), size = bound_[i] + std::abs(b[i]);
             if (!std::isfinite(r)) return false;
