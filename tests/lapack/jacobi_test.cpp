@@ -66,6 +66,19 @@ TYPED_TEST(Jacobi, DifferentiatesAQuadraticFunction)
     expect_near(fjac, {-8, 0, 5, 0, -4, 1, 0, 0, 3}, allowed);
 }
 
+// Rounding changes these steps, or leaves nothing of them. The function's second value is x1 to the bit.
+TYPED_TEST(Jacobi, DividesByTheStepThatWasTaken)
+{
+    using R = TypeParam;
+    for (const R ulps : {R(0.1), R(0.7), R(1.4), R(83.7)})
+        for (const R at : {R(1), R(-3), R(1e6)}) {
+            std::vector<R> x{1, at, 0}, fjac(9);
+            EXPECT_EQ(jacobi(3, 3, fjac.data(), x.data(), ulps * std::numeric_limits<R>::epsilon()), VOK_TRS_SUCCESS);
+            EXPECT_EQ(x[1], at);
+            EXPECT_NEAR(fjac[4], 1, tolerance<R>(1)) << ulps << " at " << at;
+        }
+}
+
 TYPED_TEST(Jacobi, CallsNothingWhenItCannotStart)
 {
     using R = TypeParam;

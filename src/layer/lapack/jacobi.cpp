@@ -24,13 +24,18 @@ i64 jacobian(const i64* n_given, const i64* m_given, T* fjac, T* x, const T* eps
     for (i64 j = 0; j < n; ++j) {
         const T at = x[j];
         const bool absolute = eps > std::abs(at);
-        x[j] = absolute ? at + eps : T(at * further);
+        // A step that rounding swallows becomes the least that there is.
+        const auto moved = [=](T to, T beyond) { return to == at ? std::nextafter(at, beyond) : to; };
+        const T ahead_of = moved(absolute ? at + eps : T(at * further), 2 * at),
+                behind_of = moved(absolute ? at - eps : T(at * nearer), 0);
+        x[j] = ahead_of;
         evaluate(&m, &n, x, ahead.data());
-        x[j] = absolute ? at - eps : T(at * nearer);
+        x[j] = behind_of;
         evaluate(&m, &n, x, behind.data());
         x[j] = at;
 
-        const T distance = absolute ? eps + eps : (eps + eps) * at, scale = 1 / distance;
+        // What rounding has left of the steps, which may be far from what was meant.
+        const T scale = 1 / (ahead_of - behind_of);
         for (i64 i = 0; i < m; ++i) fjac[i + j * m] = scale * (ahead[i] - behind[i]);
     }
     return VOK_TRS_SUCCESS;
