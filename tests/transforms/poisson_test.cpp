@@ -242,7 +242,7 @@ TYPED_TEST(Poisson, SolvesEveryPairOfEndsInThePlane)
     for (const i32 threads : thread_counts)
         for (int x = DD; x <= PP; ++x)
             for (int y = DD; y <= PP; ++y)
-                for (const double q : {0.0, 3.0}) {
+                for (const double q : {0.0, 3.0, -1.0}) {
                     SCOPED_TRACE(std::string(end_names[x]) + end_names[y] + (q ? " shifted" : ""));
                     const ThreadCap cap(threads);
                     // y stands in the third place, where points() and place() keep their meaning.
@@ -269,7 +269,7 @@ TYPED_TEST(Poisson, SolvesEveryTripleOfEndsInSpace)
     for (const i64 edge : {0, 1}) {
         if (edge && std::is_same_v<R, double>) continue;
         for (int ends = 0; ends < 125; ++ends)
-            for (const double q : {0.0, 3.0}) {
+            for (const double q : {0.0, 3.0, -1.0}) {
                 const int x = ends % 5, y = ends / 5 % 5, z = ends / 25;
                 SCOPED_TRACE(std::string(end_names[x]) + end_names[y] + end_names[z] + (q ? " shifted" : "") +
                              (edge ? " padded" : ""));
@@ -278,7 +278,7 @@ TYPED_TEST(Poisson, SolvesEveryTripleOfEndsInSpace)
                     return Axis{kind == PP && own_edge ? n - 1 : n, kind, own_edge};
                 };
                 // The solved direction has no room for an edge when it is periodic.
-                const Problem problem{{axis(8, x, true), axis(6, y, true), axis(13, z, z != PP)}, q};
+                const Problem problem{{axis(14, x, true), axis(8, y, true), axis(11, z, z != PP)}, q};
                 const auto u = problem.fill(this->f);
                 this->first.clear();
                 this->second.clear();
@@ -352,6 +352,22 @@ TYPED_TEST(Poisson, ReportsSingularProblemsUnlessTheyArePinned)
         }
 }
 
+// The third wave between these ends needs no right side, so that most right sides have no solution.
+TYPED_TEST(Poisson, ReportsWavesThatResonate)
+{
+    using R = TypeParam;
+    for (int ends = DD; ends <= PP; ++ends)
+        for (const i64 n : {8, 9, 200}) {
+            this->f = random_values<R>(n + 1);
+            this->first = {R(2 - Axis{n, ends}.mode(3))};
+            auto g = this->record();
+            g.ny = n;
+            g.zero_mode_pin = 1;
+            Passes<R>::solve_2d[ends](&g);
+            EXPECT_LT(g.status, 0) << end_names[ends] << ' ' << n;
+        }
+}
+
 // On a sphere: longitudes along x, latitudes along y, with the poles in the grid or a part without them.
 TYPED_TEST(Poisson, SolvesOnTheSphere)
 {
@@ -360,7 +376,7 @@ TYPED_TEST(Poisson, SolvesOnTheSphere)
     const i64 nx = 12, ny = 9, row = nx + 1;
     for (const bool poles : {false, true})
         for (const int x : {int(DD), int(PP)})
-            for (const double q : {0.0, 2.0}) {
+            for (const double q : {0.0, 2.0, -1.0}) {
                 if (poles && x != PP) continue;
                 SCOPED_TRACE(testing::Message() << (poles ? "poles " : "part ") << end_names[x] << ' ' << q);
                 const Axis axis{nx, x};
@@ -422,7 +438,7 @@ TEST_F(PoissonSteps, SolvesWithStepsOfAnyLength)
     for (const i64 edge : {0, 1})
         for (int x = DD; x <= PP; ++x)
             for (const auto& [y, z] : {std::pair<int, int>{DD, NN}, {PP, ND}, {NN, PP}, {ND, DD}, {DN, DN}})
-                for (const double q : {0.0, 3.0}) {
+                for (const double q : {0.0, 3.0, -1.0}) {
                     SCOPED_TRACE(std::string(end_names[x]) + end_names[y] + end_names[z] + (q ? " shifted" : "") +
                                  (edge ? " padded" : ""));
                     std::vector<float> parameters_s(40);
@@ -431,7 +447,7 @@ TEST_F(PoissonSteps, SolvesWithStepsOfAnyLength)
                     const auto axis = [&](i64 n, int kind) {
                         return Axis{kind == PP && edge ? n - 1 : n, kind, kind == NN ? 0 : edge};
                     };
-                    Problem problem{{axis(9, x), axis(6, y), axis(8, z)}, q};
+                    Problem problem{{axis(9, x), axis(8, y), axis(14, z)}, q};
                     problem.axes[0].steps = steps;
                     const auto u = problem.fill(f);
                     first.clear();
