@@ -2,8 +2,8 @@
  *
  * The matrices are stored in groups of as many as fit a vector register: each entry of a group holds the
  * values of all its matrices side by side (for complex types the real parts, then the imaginary parts), and
- * the entries lie like those of one matrix. vok_blas_get_format_compact() tells the best format for this
- * processor. `nm` is the number of matrices; the arrays have room for whole groups. */
+ * the entries lie like those of one matrix. VOK_COMPACT_256_BITS suits all processors that the library runs on.
+ * `nm` is the number of matrices; the arrays have room for whole groups. */
 #ifndef VOK_BLAS_COMPACT_H
 #define VOK_BLAS_COMPACT_H
 
@@ -28,7 +28,7 @@ enum { VOK_COMPACT_LEFT = 141, VOK_COMPACT_RIGHT = 142 };
 extern "C" {
 #endif
 
-/* The best format for this processor. */
+/* Always VOK_COMPACT_256_BITS, also where the processor has wider registers. */
 int32_t vok_blas_get_format_compact(void);
 
 #define COMPACT(name, ...) void P(name)(VOK_LIST(VALUES, __VA_ARGS__));

@@ -1,12 +1,19 @@
 /* The threaded LAPACK, callable from C and C++. Every argument goes by reference, integers have 64 bits, matrices are
- * stored by columns, and letters and arguments mean what they do in standard LAPACK. All memory is the caller's. What
- * isn't here is in core_lapack.h, with an x before the type's letter: after vok_lapack_dgetrf comes vok_lapack_xdgetrs.
- * That runs on one thread. For many right-hand sides, vok_lapack_dlaswp and vok_blas_dtrsm, with L and then with U, are
- * faster.
+ * stored by columns, and letters and arguments mean what they do in standard LAPACK. All memory is the caller's. More
+ * steps are in core_lapack.h, with an x before the type's letter: after vok_lapack_dgetrf comes vok_lapack_xdgetrs.
+ * They run on one thread. For many right-hand sides, vok_lapack_dlaswp and vok_blas_dtrsm, with L and then with U,
+ * are faster.
  *
- * These run on one thread, like those in core_lapack.h: gbtrf, gbtrs, getrfnpi, gghrd, gttrs, hetrs, hgeqz, hptrs, labrd,
- * lacpy, laed0, laed2, laed3, lahef, lange, lanhe, lansy, laset, laswp, lasyf, orglq, orgql, orgrq, pbtrs, pptrf, pptrs,
- * pttrs, sbrdbm, sptrd, sptrs, sytrd, sytrs, tbtrs, tptrs and trtri, and their complex forms. */
+ * Some well-known drivers are missing. In their place call
+ *
+ *   gesv     getrf, xgetrs
+ *   syev     sytrd, xorgtr, and xsteqr with V; real types only
+ *   geev     xgees, and xtrevc with B and the vectors of xgees in vr; real types only
+ *   gesdd    xgesvd
+ *
+ * These run on one thread, like those in core_lapack.h: gbtrf, gbtrs, getrfnpi, gghrd, gttrs, hetrs, hgeqz, hptrs,
+ * labrd, lacpy, laed0, laed2, laed3, lahef, lange, lanhe, lansy, laset, laswp, lasyf, orglq, orgql, orgrq, pbtrs,
+ * pptrf, pptrs, pttrs, sbrdbm, sptrd, sptrs, sytrd, sytrs, tbtrs, tptrs and trtri, and their complex forms. */
 #ifndef VOK_LAPACK_H
 #define VOK_LAPACK_H
 

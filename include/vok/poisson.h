@@ -50,7 +50,8 @@
  *
  * The last place has no mode unless the ends are nn, nor has the first one for dd. The diagonal there must be one
  * that can be solved, such as 4. Compute diagonals in double and round them last: where the steps differ much, their
- * terms cancel.
+ * terms cancel. Single precision keeps few digits of a small number that is added to 2: on 2000 x 2000 points solutions
+ * are 2 % off, and on 8000 x 8000 points 20 %. Use double from 500 points a side on.
  *
  * PLANE: transforms along x, solves along y. With the steps hx and hy, diag_2d[m] = 2 + hy^2 (q + c(m) / hx^2). The
  * right side is hy^2 F, but
@@ -73,7 +74,10 @@
  * two circles. If u is v on one, add v (sin t + sin t') / 2 to the right side beside it, with t and t' of the two.
  *
  * Without q, and with Neumann or periodic ends all around, any constant may be added to u, and F needs a mean of 0.
- * Set zero_mode_pin to 1 then, or such a problem may fail. A whole sphere doesn't need that.
+ * Set zero_mode_pin to 1 then, or such a problem may fail. A whole sphere doesn't need that; its mean is weighted by
+ * sin t, and at the poles by sin(hy) / 8.
+ *
+ * Waves have a negative q. Where one resonates, most F have no solution, and the solve fails.
  *
  * `status` is 0 after a pass without failure, else minus the number of chunks with a line that couldn't be solved;
  * a pass that finds a negative status does nothing. */

@@ -3,7 +3,7 @@
 // Level 0 solves leaves of nb rows, torn off their neighbours. Each further level joins neighbouring
 // blocks in pairs: the element that couples them is a change of rank one to the two blocks' eigenvalues.
 // The eigenvectors of a level are kept in the basis of the level below: n columns with the leading
-// dimension nb 2^level, one level behind the other in q.
+// dimension nb 2^level, or n on the top level, one level behind the other in q.
 #pragma once
 
 #include <vok/core_blas.h>
