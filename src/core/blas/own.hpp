@@ -11,6 +11,7 @@
 
 #include "common/names.hpp"
 #include "common/scalar.hpp"
+#include "common/scratch.hpp"
 #include "core/blas/extremes.hpp"
 
 namespace vok::core::own {
@@ -70,8 +71,8 @@ void gemmt(char uplo, char transa, char transb, i64 n, i64 k, T alpha, const T* 
     const i64 row_step = transa == 'N' || transa == 'n' ? 1 : lda;
     const i64 column_step = transb == 'N' || transb == 'n' ? ldb : 1;
     if (n <= small) {
-        T square[small * small];
-        core::gemm(transa, transb, n, n, k, alpha, a, lda, b, ldb, T(0), square, small);
+        Scratch<T, small * small> square;
+        core::gemm(transa, transb, n, n, k, alpha, a, lda, b, ldb, T(0), square.data(), small);
         for (i64 j = 0; j < n; ++j)
             for (i64 i = upper ? 0 : j; i < (upper ? j + 1 : n); ++i) {
                 T& entry = c[i + j * ldc];
@@ -109,15 +110,15 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, std::complex<R> alpha, 
     const bool stored = transa == 'N' || transa == 'n';
     const i64 row_step = stored ? 1 : lda, column_step = stored ? lda : 1;
     const i64 b_step = transb == 'N' || transb == 'n' ? 1 : ldb;
-    T tile[edge * edge];
+    Scratch<T, edge * edge> tile;
     for (i64 top = 0; top < m; top += edge) {
         const i64 rows = std::min(edge, m - top);
         for (i64 first = 0; first < std::max<i64>(k, 1); first += edge) {
             const i64 depth = std::min(edge, k - first);
             for (i64 j = 0; j < depth; ++j)
                 for (i64 i = 0; i < rows; ++i) tile[i + j * edge] = a[(top + i) * row_step + (first + j) * column_step];
-            core::gemm('N', transb, rows, n, depth, alpha, tile, edge, b + first * b_step, ldb, first ? T(1) : beta,
-                       c + top, ldc);
+            core::gemm('N', transb, rows, n, depth, alpha, tile.data(), edge, b + first * b_step, ldb,
+                       first ? T(1) : beta, c + top, ldc);
         }
     }
 }

@@ -4,10 +4,10 @@
 #pragma once
 
 #include <algorithm>
-#include <cstddef>
 #include <cstring>
 
 #include "common/scalar.hpp"
+#include "common/scratch.hpp"
 #include "common/vectors.hpp"
 
 namespace vok::core::small {
@@ -81,7 +81,7 @@ template <class T> constexpr i64 ld = limit + slack<T>;
 // A matrix in local memory. The elements start without a value.
 template <class T, i64 columns = limit> class Matrix {
 public:
-    T* data() { return reinterpret_cast<T*>(memory_); }
+    T* data() { return elements_.data(); }
     T* column(i64 j) { return data() + j * ld<T>; }
     T& operator()(i64 i, i64 j) { return column(j)[i]; }
 
@@ -109,7 +109,7 @@ public:
     void clear_end(i64 m, i64 j) { std::fill_n(column(j) + m, slack<T>, T(0)); }
 
 private:
-    alignas(64) std::byte memory_[size_t(ld<T> * columns) * sizeof(T)];
+    Scratch<T, ld<T> * columns> elements_;
 };
 
 // C -= A * B for a tile of C, `high` vectors high and `wide` columns wide. Complex sums keep the products

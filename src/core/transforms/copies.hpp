@@ -9,6 +9,7 @@
 #include "common/buffer.hpp"
 #include "common/letters.hpp"
 #include "common/scalar.hpp"
+#include "common/scratch.hpp"
 #include "core/transforms/tile.hpp"
 
 namespace vok::core::trans {
@@ -29,9 +30,7 @@ constexpr i64 block_edge = 32;
 // Transposing goes across this many columns at once; each may lie in a page of its own.
 constexpr i64 page_columns = 512;
 
-template <class T> struct Block {
-    alignas(64) T data[block_edge * block_edge];
-};
+template <class T> using Block = Scratch<T, block_edge * block_edge>;
 
 // What happens to each value on its way. A factor of 1 multiplies nothing: its imaginary 0 times an infinity is NaN.
 template <class T> struct Factor {
@@ -126,15 +125,15 @@ void add(i64 m, i64 n, bool transposed_a, Factor<T> factor_a, const T* a, i64 ld
     const auto load = [](bool transposed, Factor<T> factor, const T* x, i64 ldx, Block<T>& block, i64 i, i64 j,
                          i64 rows, i64 columns) {
         if (transposed)
-            copy(true, columns, rows, factor, x + j + i * ldx, ldx, block.data, block_edge);
+            copy(true, columns, rows, factor, x + j + i * ldx, ldx, block.data(), block_edge);
         else
-            copy(false, rows, columns, factor, x + i + j * ldx, ldx, block.data, block_edge);
+            copy(false, rows, columns, factor, x + i + j * ldx, ldx, block.data(), block_edge);
     };
     each_block(m, n, [&](i64 i, i64 j, i64 rows, i64 columns) {
         load(transposed_a, factor_a, a, lda, left, i, j, rows, columns);
         load(transposed_b, factor_b, b, ldb, right, i, j, rows, columns);
         for (i64 column = 0; column < columns; ++column) {
-            const T *x = left.data + column * block_edge, *y = right.data + column * block_edge;
+            const T *x = left.data() + column * block_edge, *y = right.data() + column * block_edge;
             T* const z = c + i + (j + column) * ldc;
             for (i64 row = 0; row < rows; ++row) z[row] = x[row] + y[row];
         }
@@ -157,10 +156,10 @@ template <class T> void transpose_square(i64 n, Factor<T> factor, T* x, i64 ldx)
     for (i64 j = 0; j < n; j += block_edge)
         for (i64 i = j; i < n; i += block_edge) {
             const i64 rows = std::min(block_edge, n - i), columns = std::min(block_edge, n - j);
-            copy(true, rows, columns, factor, x + i + j * ldx, ldx, lower.data, block_edge);
-            if (i != j) copy(true, columns, rows, factor, x + j + i * ldx, ldx, upper.data, block_edge);
-            copy(false, columns, rows, Factor<T>{1, false}, lower.data, block_edge, x + j + i * ldx, ldx);
-            if (i != j) copy(false, rows, columns, Factor<T>{1, false}, upper.data, block_edge, x + i + j * ldx, ldx);
+            copy(true, rows, columns, factor, x + i + j * ldx, ldx, lower.data(), block_edge);
+            if (i != j) copy(true, columns, rows, factor, x + j + i * ldx, ldx, upper.data(), block_edge);
+            copy(false, columns, rows, Factor<T>{1, false}, lower.data(), block_edge, x + j + i * ldx, ldx);
+            if (i != j) copy(false, rows, columns, Factor<T>{1, false}, upper.data(), block_edge, x + i + j * ldx, ldx);
         }
 }
 
