@@ -1,6 +1,8 @@
 // How a sum of products becomes an element of C.
 #pragma once
 
+#include <cmath>
+
 #include "core/blas/short_values.hpp"
 
 namespace vok::core {
@@ -22,12 +24,12 @@ template <class C, class Sum> struct RealResult {
     }
 };
 
-// Halves go away from zero, values outside the range become its ends, and what isn't a number the lower end.
+// Halves go away from zero, values outside the range become its ends, and what isn't a number the lower end. There is
+// no branch for the sign: nobody can foretell that of a sum.
 inline i32 rounded(double x)
 {
     constexpr double low = std::numeric_limits<i32>::min(), high = std::numeric_limits<i32>::max();
-    if (x >= 0) return i32(std::min(x + 0.5, high));
-    return x < 0 ? i32(std::max(x - 0.5, low)) : i32(low);
+    return i32(std::min(std::max(low, x + std::copysign(0.5, x)), high));
 }
 
 // What is added to the elements of C: one value (kind F), one for each row (C) or column (R), or nothing
