@@ -7,6 +7,7 @@
 
 #include "blas/short_numbers.hpp"
 #include "core/testing.h"
+#include "guarded.hpp"
 #include "layer/blas/threaded_packed.hpp"
 #include "layer/service/testing.h"
 #include "support.hpp"
@@ -19,15 +20,22 @@ size_t at(char trans, i64 ld, i64 row, i64 column)
     return size_t(trans == 'N' ? row + column * ld : column + row * ld);
 }
 
+// From the first element to the last of an operand.
+i64 extent(char trans, i64 ld, i64 rows, i64 columns)
+{
+    return rows > 0 && columns > 0 ? i64(at(trans, ld, rows - 1, columns - 1)) + 1 : 0;
+}
+
 struct Shape {
     const char* what;
     i64 m, n, k;
 };
 
 constexpr Shape shapes[] = {
-    {"one tile", 10, 10, 7}, {"tiles", 170, 100, 300},      {"one column", 90, 1, 40},
-    {"one row", 1, 90, 40},  {"long column", 3001, 1, 100}, {"long row", 1, 3001, 100},
-    {"one value", 1, 1, 70}, {"no depth", 70, 40, 0},       {"no rows", 0, 5, 5},
+    {"one tile", 10, 10, 7},       {"tiles", 170, 100, 300},   {"one column", 90, 1, 40}, {"one row", 1, 90, 40},
+    {"long column", 3001, 1, 100}, {"long row", 1, 3001, 100}, {"one value", 1, 1, 70},   {"few columns", 90, 3, 40},
+    {"few rows", 2, 90, 40},       {"deep", 3, 1, 17'001},     {"tall", 17'001, 1, 3},    {"no depth", 70, 40, 0},
+    {"no rows", 0, 5, 5},
 };
 
 template <class Operand, class Result> struct Types {
@@ -48,7 +56,8 @@ protected:
         const auto [what, m, n, k] = shape;
         SCOPED_TRACE(testing::Message() << what << ' ' << transa << transb << " beta " << beta);
         const i64 lda = (transa == 'N' ? m : k) + 2, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 3;
-        const Coded<T> a(lda * (transa == 'N' ? k : m) + 1, 1), b(ldb * (transb == 'N' ? n : k) + 1, 2);
+        const Coded<T> a(extent(transa, lda, m, k), 1), b(extent(transb, ldb, k, n), 2);
+        const Guarded<T> guarded_a(a.coded), guarded_b(b.coded);
         const Coded<C> before(ldc * n, 3);
         auto c = before.coded, expected = c;
         for (i64 j = 0; j < n; ++j)
@@ -59,7 +68,7 @@ protected:
                 expected[entry] = from_double<C>(0.5 * sum + beta * before.values[entry]);
                 if (beta == 0) c[entry] = nan_of(C());
             }
-        threaded::gemm(transa, transb, m, n, k, from_double<C>(0.5), a.coded.data(), lda, b.coded.data(), ldb,
+        threaded::gemm(transa, transb, m, n, k, from_double<C>(0.5), guarded_a.data(), lda, guarded_b.data(), ldb,
                        from_double<C>(beta), c.data(), ldc);
         for (size_t i = 0; i < c.size(); ++i) ASSERT_TRUE(same(c[i], expected[i])) << "entry " << i;
     }
@@ -167,8 +176,8 @@ protected:
         const auto [what, m, n, k] = shape;
         SCOPED_TRACE(testing::Message() << what << ' ' << transa << transb << ' ' << (offsetc ? offsetc : "null"));
         const i64 lda = (transa == 'N' ? m : k) + 2, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 3;
-        const auto a = integers<A>(lda * (transa == 'N' ? k : m) + 1, 1);
-        const auto b = integers<B>(ldb * (transb == 'N' ? n : k) + 1, 2);
+        const Guarded<A> a(integers<A>(extent(transa, lda, m, k), 1));
+        const Guarded<B> b(integers<B>(extent(transb, ldb, k, n), 2));
         const auto co = integers<i32>(m + n + 1, 4);
         const A ao = 3, bo = -2;
         auto c = integers<i32>(ldc * n, 3), expected = c;
@@ -176,7 +185,7 @@ protected:
             for (i64 i = 0; i < m; ++i) {
                 double sum = 0;
                 for (i64 l = 0; l < k; ++l)
-                    sum += double(a[at(transa, lda, i, l)] + ao) * double(b[at(transb, ldb, l, j)] + bo);
+                    sum += double(a.data()[at(transa, lda, i, l)] + ao) * double(b.data()[at(transb, ldb, l, j)] + bo);
                 const char kind = offsetc ? *offsetc : '-';
                 const i32 offset = kind == 'F' ? co[0] : kind == 'c' ? co[size_t(i)] : kind == 'R' ? co[size_t(j)] : 0;
                 i32& entry = expected[size_t(i + j * ldc)];
@@ -220,6 +229,25 @@ TYPED_TEST(IntegerGemm, WorksWithoutMemoryForDoubles)
     for (const i64 successes : {0, 1, 2}) {
         vok_core_test_fail_allocations_after(successes);
         this->check({"no workspace", 30, 20, 50}, 'N', 'T', "R", 1, 1);
+    }
+}
+
+// All products have the largest size that there is, and their sum hardly fits into 32 bits.
+TYPED_TEST(IntegerGemm, LongSumsAreExact)
+{
+    using A = typename TypeParam::A;
+    using B = typename TypeParam::B;
+    constexpr i64 k = 21'000;
+    constexpr A ao = std::numeric_limits<A>::min(), bo = std::is_signed_v<B> ? ao : std::numeric_limits<A>::max();
+    const std::vector<A> a(size_t(2 * k), ao);
+    const std::vector<B> b(size_t(k), std::is_signed_v<B> ? B(bo) : std::numeric_limits<B>::max());
+    const float alpha = sizeof(A) == 1 ? 1 : 0x1p-20f;
+    const i32 expected = i32(double(k) * alpha * (2 * ao) * (b[0] + bo)), co = 0;
+    for (const char transa : {'N', 'T'}) {
+        std::vector<i32> c(2);
+        threaded::gemm(transa, 'N', "F", 2, 1, k, alpha, a.data(), transa == 'N' ? 2 : k, ao, b.data(), k, bo, 0.0f,
+                       c.data(), 2, &co);
+        EXPECT_EQ(c, std::vector<i32>(2, expected));
     }
 }
 

@@ -3,15 +3,13 @@
 #pragma once
 
 #include <vok/core_packed.h>
-#include <vok/core_service.h>
 
-#include <memory>
-#include <numeric>
 #include <type_traits>
 
 #include "core/blas/panels.hpp"
 #include "core/blas/products.hpp"
 #include "core/blas/results.hpp"
+#include "core/blas/vector_product.hpp"
 
 namespace vok::core {
 
@@ -28,23 +26,6 @@ struct BlockSizes {
 constexpr BlockSizes usual_blocks{384, 384, 256};
 // Needs so little memory that it fits on the stack.
 constexpr BlockSizes least_blocks{32, 12, 64};
-
-// Memory that a thread keeps: the kernels are called for small pieces, and fresh memory would cost more
-// than their work. Null when there is none.
-inline std::byte* kept_memory(i64 bytes)
-{
-    struct Free {
-        void operator()(std::byte* block) const { vok_serv_free(block); }
-    };
-    thread_local std::unique_ptr<std::byte, Free> block;
-    thread_local i64 size = 0;
-    if (size < bytes) {
-        block.reset();
-        block.reset(static_cast<std::byte*>(vok_serv_malloc(size_t(bytes), 64)));
-        size = block ? bytes : 0;
-    }
-    return block.get();
-}
 
 // Hands the sums over k of a(i, l) * b(l, j) to result(i, j, sum). The products are added up in W over at
 // most `depth` steps, and then in Sum.
@@ -89,6 +70,27 @@ void multiply_widened(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA
             }
 }
 
+// The same for all sizes. A few columns or rows of C are computed one by one: packing pays from 3 of them on, and from
+// 5 on where it has to transpose.
+template <class W, class Sum, class A, class B, class WidenA, class WidenB, class Result>
+void multiply(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA& widen_a, Operand<B> b, const WidenB& widen_b,
+              const Result& result)
+{
+    const auto few = [](const auto& matrix) { return matrix.step == 1 ? 2 : 4; };
+    // Long sums of integers don't fit into a float.
+    using Exact = std::conditional_t<std::is_same_v<W, float> && !std::is_same_v<Sum, float>, i32, W>;
+    if (n <= few(a))
+        for (i64 j = 0; j < n; ++j)
+            multiply_vector<Exact, Sum>(m, k, a, widen_a, b.from(j, 0).first, b.depth_step, widen_b,
+                                        [&](i64 i, Sum sum) { result(i, j, sum); });
+    else if (m <= few(b))
+        for (i64 i = 0; i < m; ++i)
+            multiply_vector<Exact, Sum>(n, k, b, widen_b, a.from(i, 0).first, a.depth_step, widen_a,
+                                        [&](i64 j, Sum sum) { result(i, j, sum); });
+    else
+        multiply_widened<W, Sum>(m, n, k, depth, a, widen_a, b, widen_b, result);
+}
+
 constexpr bool as_stored(char trans) { return trans == 'N' || trans == 'n'; }
 
 template <class T> Operand<T> rows_of_a(char transa, const T* a, i64 lda)
@@ -109,65 +111,30 @@ template <class T, class C, class Scalar>
 void gemm(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const T* a, i64 lda, const T* b, i64 ldb,
           Scalar beta, C* c, i64 ldc)
 {
-    const RealResult<C, float> result{widen(alpha), widen(beta), c, ldc};
+    const RealResult<C, float> result{widen(alpha), widen(beta), c, ldc, scale_of<T> * scale_of<T>};
     constexpr Widen to_float;
-    multiply_widened<float, float>(m, n, result.alpha == 0 ? 0 : k, usual_blocks.depth, rows_of_a(transa, a, lda),
-                                   to_float, columns_of_b(transb, b, ldb), to_float, result);
+    multiply<float, float>(m, n, result.alpha == 0 ? 0 : k, usual_blocks.depth, rows_of_a(transa, a, lda), to_float,
+                           columns_of_b(transb, b, ldb), to_float, result);
 }
 
 template <class A, class B>
 void gemm(char transa, char transb, const char* offsetc, i64 m, i64 n, i64 k, float alpha, const A* a, i64 lda, A ao,
           const B* b, i64 ldb, A bo, float beta, i32* c, i64 ldc, const i32* co)
 {
-    using W = products::Exact<A>;
-    multiply_widened<W, double>(
-        m, n, k, exact_depth<A>, rows_of_a(transa, a, lda), [=](A x) { return W(x + ao); },
-        columns_of_b(transb, b, ldb), [=](B x) { return W(x + bo); },
-        IntegerResult{alpha, beta, c, ldc, ResultOffset(offsetc, co)});
+    multiply<products::Exact<A>, double>(
+        m, n, k, exact_depth<A>, rows_of_a(transa, a, lda), [=](A x) { return x + ao; }, columns_of_b(transb, b, ldb),
+        [=](B x) { return x + bo; }, IntegerResult{alpha, beta, c, ldc, ResultOffset(offsetc, co)});
 }
 
-// The partial sums let the loop become vector code.
-inline float dot(i64 n, const vok_bfloat16* a, const vok_bfloat16* x, i64 incx)
-{
-    constexpr i64 lanes = 32;
-    float sums[lanes] = {};
-    i64 i = 0;
-    if (incx == 1)
-        for (; i + lanes <= n; i += lanes)
-            for (i64 lane = 0; lane < lanes; ++lane) sums[lane] += widen(a[i + lane]) * widen(x[i + lane]);
-    for (; i < n; ++i) sums[i % lanes] += widen(a[i]) * widen(x[i * incx]);
-    return std::accumulate(sums, sums + lanes, 0.0f);
-}
-
-// y := alpha * op(A) * x + beta * y. The sums of a range of y stay in the first-level cache.
+// y := alpha * op(A) * x + beta * y
 inline void gemv(char trans, i64 m, i64 n, float alpha, const vok_bfloat16* a, i64 lda, const vok_bfloat16* x, i64 incx,
                  float beta, float* y, i64 incy)
 {
-    constexpr i64 range = 1024;
-    float sums[range];
-    const Operand<vok_bfloat16> op_a = rows_of_a(trans, a, lda);
     const i64 length = as_stored(trans) ? m : n, depth = as_stored(trans) ? n : m;
-    const vok_bfloat16* const start = incx < 0 ? x - (depth - 1) * incx : x;
-    float* const result = incy < 0 ? y - (length - 1) * incy : y;
-    for (i64 first = 0; first < length; first += range) {
-        const i64 count = std::min(range, length - first);
-        std::fill(sums, sums + count, 0.0f);
-        if (alpha == 0) {
-            // The operands aren't read.
-        } else if (op_a.step == 1) {
-            for (i64 l = 0; l < depth; ++l) {
-                const vok_bfloat16* const column = op_a.from(first, l).first;
-                const float factor = widen(start[l * incx]);
-                for (i64 i = 0; i < count; ++i) sums[i] += factor * widen(column[i]);
-            }
-        } else {
-            for (i64 i = 0; i < count; ++i) sums[i] = dot(depth, op_a.from(first + i, 0).first, start, incx);
-        }
-        for (i64 i = 0; i < count; ++i) {
-            float& entry = result[(first + i) * incy];
-            entry = beta == 0 ? alpha * sums[i] : alpha * sums[i] + beta * entry;
-        }
-    }
+    const RealResult<float, float> result{alpha, beta, incy < 0 ? y - (length - 1) * incy : y, incy};
+    multiply_vector<float, float>(length, alpha == 0 ? 0 : depth, rows_of_a(trans, a, lda), Widen(),
+                                  incx < 0 ? x - (depth - 1) * incx : x, incx, Widen(),
+                                  [&](i64 i, float sum) { result(0, i, sum); });
 }
 
 }  // namespace own

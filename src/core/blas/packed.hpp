@@ -100,7 +100,7 @@ template <class P> struct Blocks {
     {
         const PanelKernel<W>& kernel = panel_kernel<W>();
         const RealResult<Sum, Sum> result{*static_cast<const Sum*>(alpha), *static_cast<const Sum*>(beta),
-                                          static_cast<Sum*>(c->first), c->ld};
+                                          static_cast<Sum*>(c->first), c->ld, scale_of<A> * scale_of<B>};
         if (std::is_same_v<A, W>) return multiply_in(nullptr, result, a, b, c->rows, 0, c->columns);
 
         const auto room_for = [&](i64 columns) {

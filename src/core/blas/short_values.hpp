@@ -1,4 +1,7 @@
 // Short numbers to floats and back.
+//
+// What `widen` returns is the number divided by scale_of its type. For all but one type that is 1, and there the sums
+// of products are scaled instead of each number.
 #pragma once
 
 #include <vok/short_types.h>
@@ -23,7 +26,7 @@ constexpr std::array<float, 256> e4m3_values = [] {
     std::array<float, 256> values{};
     for (int bits = 0; bits < 256; ++bits) {
         const int exponent = bits >> 3 & 15, fraction = bits & 7;
-        float value = float(exponent ? 8 + fraction : fraction) / 512;  // the smallest step is 2^-9
+        float value = float(exponent ? 8 + fraction : fraction) / (512 * 256);  // the smallest step is 2^-9
         for (int i = 1; i < exponent; ++i) value *= 2;
         if ((bits & 127) == 127) value = std::numeric_limits<float>::quiet_NaN();
         values[size_t(bits)] = bits & 128 ? -value : value;
@@ -34,24 +37,30 @@ inline float widen(vok_e4m3 x) { return e4m3_values[x.bits]; }
 
 template <class T> T widen(T x) { return x; }  // all other types are as wide as they need to be
 
+template <class T> constexpr float scale_of = std::is_same_v<T, vok_e4m3> ? 256 : 1;
+
 #ifdef __F16C__
-// The compiler makes no vector code of the conversions from halves, through which the others go too.
-inline __m256 widen_eight(__m128i halves) { return _mm256_cvtph_ps(halves); }
-inline __m256 widen_eight(const vok_half* x)
+// The compiler makes no vector code of the conversions from halves, through which the others go too: 16 bytes of x.
+inline void widen_halves(__m128i halves, float* y) { _mm256_storeu_ps(y, _mm256_cvtph_ps(halves)); }
+inline __m128i load_bytes(const void* x) { return _mm_loadu_si128(static_cast<const __m128i*>(x)); }
+
+inline void widen_some(const vok_half* x, float* y) { widen_halves(load_bytes(x), y); }
+inline void widen_some(const vok_e5m2* x, float* y)
 {
-    return widen_eight(_mm_loadu_si128(reinterpret_cast<const __m128i*>(x)));
+    const __m128i bytes = load_bytes(x), zeros = _mm_setzero_si128();
+    widen_halves(_mm_unpacklo_epi8(zeros, bytes), y);
+    widen_halves(_mm_unpackhi_epi8(zeros, bytes), y + 8);
 }
-inline __m128i eight_bytes(const void* x) { return _mm_cvtepu8_epi16(_mm_loadu_si64(x)); }
-inline __m256 widen_eight(const vok_e5m2* x) { return widen_eight(_mm_slli_epi16(eight_bytes(x), 8)); }
-inline __m256 widen_eight(const vok_e4m3* x)
+inline void widen_some(const vok_e4m3* x, float* y)
 {
-    // The same number as a half, but for the exponent's bias. What isn't a number would become 480.
-    const __m128i bits = eight_bytes(x), sign = _mm_slli_epi16(_mm_and_si128(bits, _mm_set1_epi16(0x80)), 8);
-    const __m128i value = _mm_slli_epi16(_mm_and_si128(bits, _mm_set1_epi16(0x7f)), 7);
-    const __m256 scaled = _mm256_mul_ps(widen_eight(_mm_or_si128(sign, value)), _mm256_set1_ps(256));
-    const __m256 size = _mm256_andnot_ps(_mm256_set1_ps(-0.0f), scaled);
-    const __m256 no_number = _mm256_cmp_ps(size, _mm256_set1_ps(480), _CMP_EQ_OQ);
-    return _mm256_or_ps(scaled, no_number);
+    // The exponent's bias makes these halves too small by the scale. The sign fills two bits, and the lower one has to
+    // go. What isn't a number becomes a half that isn't one either.
+    const auto all = [](int pattern) { return _mm256_set1_epi16(int16_t(pattern)); };
+    const __m256i bits = _mm256_slli_epi16(_mm256_cvtepi8_epi16(load_bytes(x)), 7);
+    const __m256i no_number = _mm256_cmpeq_epi16(_mm256_or_si256(bits, all(0xc000)), all(0xff80));
+    const __m256i halves = _mm256_or_si256(_mm256_and_si256(bits, all(0xbfff)), no_number);
+    widen_halves(_mm256_castsi256_si128(halves), y);
+    widen_halves(_mm256_extracti128_si256(halves, 1), y + 8);
 }
 #endif
 
@@ -60,8 +69,9 @@ template <class T> void widen(const T* x, i64 n, float* y)
 {
     i64 i = 0;
 #ifdef __F16C__
+    constexpr i64 some = 16 / sizeof(T);
     if constexpr (!std::is_same_v<T, vok_bfloat16>)
-        for (; i + 8 <= n; i += 8) _mm256_storeu_ps(y + i, widen_eight(x + i));
+        for (; i + some <= n; i += some) widen_some(x + i, y + i);
 #endif
     for (; i < n; ++i) y[i] = widen(x[i]);
 }

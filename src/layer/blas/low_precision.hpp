@@ -23,25 +23,39 @@ template <class T> const T* column_of_b(char transb, const T* b, i64 ldb, i64 co
     return b + (as_stored(transb) ? column * ldb : column);
 }
 
-// Matrix-vector products: ranges of y, at the most as many as the machine has cores, whatever the thread's
+// Products with a vector: ranges of the result, at the most as many as the machine has cores, whatever the thread's
 // cap. Smaller ones aren't worth a thread.
-constexpr i64 short_gemv_least_range = 32;       // elements of y
-constexpr i64 short_gemv_least_piece = 100'000;  // elements of A
+constexpr i64 vector_least_range = 32;       // elements of the result
+constexpr i64 vector_least_piece = 100'000;  // elements of the matrix
+
+template <class Compute> void for_each_range(i64 length, i64 depth, const Compute& compute)
+{
+    const i64 cores = i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu();
+    const i64 most = std::min(ceil_div(length, vector_least_range), cores);
+    const i64 pieces = std::min(std::max<i64>(length * depth / vector_least_piece, 1), most);
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice range = slice_ceil(length, pieces, piece);
+        if (range.size > 0) compute(range);
+    });
+}
 
 inline void gemv(char trans, i64 m, i64 n, float alpha, const vok_bfloat16* a, i64 lda, const vok_bfloat16* x, i64 incx,
                  float beta, float* y, i64 incy)
 {
     const i64 length = as_stored(trans) ? m : n;
-    const i64 cores = i64(vok_serv_get_ncpus()) * vok_serv_get_ncorespercpu();
-    const i64 most = std::min(ceil_div(length, short_gemv_least_range), cores);
-    const i64 pieces = std::min(std::max<i64>(m * n / short_gemv_least_piece, 1), most);
-    run_parallel(pieces, [=](i64 piece) {
-        const Slice s = slice_ceil(length, pieces, piece);
-        if (s.size < 1) return;
+    for_each_range(length, as_stored(trans) ? n : m, [=](Slice s) {
         core::gemv(trans, as_stored(trans) ? s.size : m, as_stored(trans) ? n : s.size, alpha,
                    as_stored(trans) ? a + s.first : a + s.first * lda, lda, x, incx, beta, part_of(y, incy, length, s),
                    incy);
     });
+}
+
+// Calls compute(rows, columns) for parts of C that suit the core's kernels.
+template <class W, class Compute> void for_each_part(i64 m, i64 n, i64 k, const Compute& compute)
+{
+    if (n == 1) return for_each_range(m, k, [&](Slice rows) { compute(rows, Slice{0, 1}); });
+    if (m == 1) return for_each_range(n, k, [&](Slice columns) { compute(Slice{0, 1}, columns); });
+    for_each_tile(m, n, panel_work<W>(m, n, k), compute);
 }
 
 // The element types and scalars that this serves are those of the core's kernels.
@@ -62,7 +76,7 @@ void multiply(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const
             return gemv('N', n, k, alpha, b, ldb, a, incx, beta, c, ldc);
         }
     }
-    for_each_tile(m, n, panel_work<float>(m, n, k), [=](Slice rows, Slice columns) {
+    for_each_part<float>(m, n, k, [=](Slice rows, Slice columns) {
         core::gemm(transa, transb, rows.size, columns.size, k, alpha, row_of_a(transa, a, lda, rows.first), lda,
                    column_of_b(transb, b, ldb, columns.first), ldb, beta, c + rows.first + columns.first * ldc, ldc);
     });
@@ -95,7 +109,7 @@ template <class A> constexpr const char* integer_gemm_name = sizeof(A) == 1 ? "G
 template <class A, class B> void multiply_integers(const IntegerProduct<A, B>& p)
 {
     const core::ResultOffset offset(p.offsetc, p.co);
-    for_each_tile(p.m, p.n, panel_work<products::Exact<A>>(p.m, p.n, p.k), [&](Slice rows, Slice columns) {
+    for_each_part<products::Exact<A>>(p.m, p.n, p.k, [&](Slice rows, Slice columns) {
         core::gemm(p.transa, p.transb, p.offsetc, rows.size, columns.size, p.k, p.alpha,
                    row_of_a(p.transa, p.a, p.lda, rows.first), p.lda, p.ao,
                    column_of_b(p.transb, p.b, p.ldb, columns.first), p.ldb, p.bo, p.beta,
