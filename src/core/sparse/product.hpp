@@ -37,11 +37,10 @@ template <Way way, bool triangle, int width, class View, class X, class Y, class
                 unrolled<width>([&](int c) { scaled[c].add_multiple_to(value, &y(j, column + c)); });
         };
         if constexpr (triangle) {
-            const Part<View> part(a, line, form.lower);
-            part.each(take);
+            const T stored = Part<View>(a, line, form.lower).each(take);
             if (!form.unit && form.kind != Kind::antisymmetric) {
                 // A Hermitian matrix's diagonal is its own conjugate, so it undoes what happens to the sum.
-                const T diagonal = conjugate(part.diagonal(), form.conjugate && form.kind == Kind::hermitian);
+                const T diagonal = conjugate(stored, form.conjugate && form.kind == Kind::hermitian);
                 if (diagonal != T(0)) gather(row, diagonal, 0);  // a line that has none must not meet an infinite x
             }
         } else {

@@ -49,14 +49,6 @@ constexpr bool runs_forward(const Form& form) { return form.lower != form.transp
 
 constexpr int lanes = 4;
 
-// What is known in advance about the diagonal of a matrix with sorted rows; null where it isn't.
-template <class T, class I> struct KnownDiagonal {
-    const I *lower_end = nullptr, *upper_start = nullptr;  // positions in each line, counted from 0
-    const T* inverses = nullptr;                           // of the diagonal's numbers
-    const T* factors = nullptr;                            // of its blocks, as getrf leaves them
-    const i64* pivots = nullptr;
-};
-
 // Compressed rows. Row i lies from starts[i] to ends[i].
 template <class T, class I> struct Csr {
     using Value = T;
@@ -67,7 +59,6 @@ template <class T, class I> struct Csr {
     const I *indices, *starts, *ends;
     i64 base;
     i64 origin = rows > 0 ? starts[0] : 0;  // what starts and ends call the first place of the arrays
-    KnownDiagonal<T, I> known = {};
 
     i64 lines() const { return rows; }
     i64 row_of(i64 line) const { return line; }
@@ -126,6 +117,14 @@ template <class T, class I> struct Csr {
 
 template <class View> constexpr bool is_csr = false;
 template <class T, class I> constexpr bool is_csr<Csr<T, I>> = true;
+
+// What is known in advance about the diagonal of a matrix with sorted rows; null where it isn't.
+template <class T, class I> struct KnownDiagonal {
+    const I *lower_end = nullptr, *upper_start = nullptr;  // positions in each line, counted from 0
+    const T* inverses = nullptr;                           // of the diagonal's numbers
+    const T* factors = nullptr;                            // of its blocks, as getrf leaves them
+    const i64* pivots = nullptr;
+};
 
 // Compressed rows of square blocks. Rows and columns are those of single values; begin() and end() count blocks.
 template <class T, class I> struct Bsr {
@@ -260,81 +259,114 @@ template <class View> class Part {
     using T = typename View::Value;
 
 public:
-    Part(const View& a, i64 line, bool lower) : a_(a), line_(line), row_(a.row_of(line)), lower_(lower) {}
+    Part(const View& a, i64 line, bool lower) : a_(a), line_(line), lower_(lower) {}
 
-    template <class F> void each(const F& f) const
+    // Calls f for what lies beside the diagonal, and returns the diagonal's entry.
+    template <class F> T each(const F& f) const
     {
+        const i64 row = a_.row_of(line_);
+        T diagonal = 0;
         a_.each(line_, [&](i64 column, T value, int lane) {
-            if (lower_ ? column < row_ : column > row_) f(column, value, lane);
+            if (lower_ ? column < row : column > row)
+                f(column, value, lane);
+            else if (column == row)
+                diagonal += value;
         });
+        return diagonal;
     }
 
+    // For those who need it first.
     T diagonal() const
     {
-        T sum = 0;
-        a_.each(line_, [&](i64 column, T value, int) {
-            if (column == row_) sum += value;
-        });
-        return sum;
+        return each([](i64, T, int) {});
     }
+
+    // Whether there may be entries in other lanes than the first.
+    static constexpr bool is_long() { return true; }
 
 private:
     const View& a_;
-    i64 line_, row_;
+    i64 line_;
     bool lower_;
 };
 
-// Nearly every CSR matrix has its rows sorted, so that the part is one run of the row, which is read
-// without a test for each entry. The other rows are found out by a quick look through their indices.
+// A short row is read in one loop: the processor doesn't foresee where it ends, and each further loop costs more than
+// the entries do. Where the row is long, or the diagonal is needed first, the part is looked for before. In a sorted
+// row it is one run, which is read without a test for each entry.
 template <class T, class I> class Part<Csr<T, I>> {
 public:
-    Part(const Csr<T, I>& a, i64 row, bool lower) : a_(a), begin_(a.begin(row)), end_(a.end(row)), lower_(lower)
+    Part(const Csr<T, I>& a, i64 row, bool lower)
+        : a_(a), begin_(a.begin(row)), end_(a.end(row)), diagonal_index_(I(row + a.base)), lower_(lower)
     {
-        const I* const indices = a.indices;
-        const I diagonal = I(row + a.base);
-        row_ = row;
-        if (a.known.lower_end) {
-            for (i64 p = a.known.lower_end[row]; p < a.known.upper_start[row]; ++p) diagonal_ += a.values[p];
-            (lower ? end_ : begin_) = (lower ? a.known.lower_end : a.known.upper_start)[row];
-            return;
+        if (is_long()) find_run();
+    }
+
+    template <class F> T each(const F& f) const
+    {
+        if (is_run_ && is_long()) {
+            a_.run(begin_, end_, f);
+            return beyond_run_;
         }
-        const auto in_part = [&](I index) { return lower ? index < diagonal : index > diagonal; };
-        if (lower)
-            while (begin_ < end_ && !in_part(indices[end_ - 1])) leave_out(--end_, diagonal);
-        else
-            while (begin_ < end_ && !in_part(indices[begin_])) leave_out(begin_++, diagonal);
-        mixed_ = !std::all_of(indices + begin_, indices + end_, in_part);
-        if (mixed_)
-            for (i64 p = begin_; p < end_; ++p) leave_out(p, diagonal);
+        T diagonal = beyond_run_;
+        for (i64 p = begin_; p < end_; ++p)
+            if (is_run_ || has(p)) [[likely]]
+                f(a_.indices[p] - a_.base, a_.values[p], 0);
+            else
+                add_diagonal(p, diagonal);
+        return diagonal;
     }
 
-    template <class F> void each(const F& f) const
+    T diagonal()
     {
-        if (!mixed_) return a_.run(begin_, end_, f);
-        a_.run(begin_, end_, [&](i64 column, T value, int lane) {
-            if (lower_ ? column < row_ : column > row_) f(column, value, lane);
-        });
+        if (!is_run_) find_run();
+        T sum = beyond_run_;
+        for (i64 p = begin_; p < end_ && !is_run_; ++p) add_diagonal(p, sum);
+        return sum;
     }
 
-    T diagonal() const { return diagonal_; }
+    bool is_long() const { return end_ - begin_ >= 16; }
 
 private:
-    void leave_out(i64 p, I diagonal)
+    bool has(i64 p) const { return lower_ ? a_.indices[p] < diagonal_index_ : a_.indices[p] > diagonal_index_; }
+    void add_diagonal(i64 p, T& sum) const
     {
-        if (a_.indices[p] == diagonal) diagonal_ += a_.values[p];
+        if (a_.indices[p] == diagonal_index_) sum += a_.values[p];
+    }
+
+    void find_run()
+    {
+        i64 begin = begin_, end = end_;
+        T diagonal = 0;
+        if (lower_)
+            while (begin < end && !has(end - 1)) add_diagonal(--end, diagonal);
+        else
+            while (begin < end && !has(begin)) add_diagonal(begin++, diagonal);
+        I others = 0;  // without an early way out, the loop becomes vector code
+        for (i64 p = begin; p < end; ++p) others |= I(!has(p));
+        if (others) return;
+        is_run_ = true;
+        beyond_run_ = diagonal;
+        begin_ = begin;
+        end_ = end;
     }
 
     const Csr<T, I>& a_;
-    i64 row_, begin_, end_;
-    bool lower_, mixed_ = false;
-    T diagonal_ = 0;
+    i64 begin_, end_;
+    I diagonal_index_;
+    bool lower_, is_run_ = false;
+    T beyond_run_ = 0;  // the diagonal, once the part is a run
 };
 
 template <class T, class I> class Part<Skyline<T, I>> {
 public:
     Part(const Skyline<T, I>& a, i64 row, bool) : a_(a), row_(row) {}
-    template <class F> void each(const F& f) const { a_.run(row_, a_.begin(row_ + 1) - 1, f); }
+    template <class F> T each(const F& f) const
+    {
+        a_.run(row_, a_.begin(row_ + 1) - 1, f);
+        return diagonal();
+    }
     T diagonal() const { return a_.values[a_.begin(row_ + 1) - 1]; }
+    static constexpr bool is_long() { return true; }
 
 private:
     const Skyline<T, I>& a_;

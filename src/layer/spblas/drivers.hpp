@@ -21,7 +21,7 @@ void multiply_rows(const View& a, i64 first, i64 last, const core::sparse::Opera
 
 template <class T, class I> Bsr<T, I> as_blocks(const Csr<T, I>& a)
 {
-    return {a.rows, a.columns, 1, a.values, a.indices, a.starts, a.ends, a.base, false, a.origin, a.known};
+    return {a.rows, a.columns, 1, a.values, a.indices, a.starts, a.ends, a.base, false, a.origin};
 }
 
 // C = alpha op(A) B + beta C with n columns, stored by rows or by columns.
