@@ -104,9 +104,20 @@ void csradd(char trans, i64 request, i64, i64 m, i64 n, const T* a, const I* ja,
     const Operand<T, I> scaled = operand(right), plain = operand(left);
     const Result<T, I> result{jc, 1, {c}};
     const auto merge = [&](i64 row, const auto& take) { return merge_rows(scaled, plain, row, Repeats::summed, take); };
+    bool rises = false;  // the row that was measured last
     *info = write_rows(
-        request, m, ic, nzmax, [&](i64 row) { return merge(row, skip_terms); },
-        [&](i64 row, i64 position, i64) { merge(row, write_terms(beta, scaled, plain, result, position)); });
+        request, m, ic, nzmax,
+        [&](i64 row) {
+            const i64 length = count_rising(scaled, plain, row);
+            rises = length >= 0;
+            return rises ? length : merge(row, skip_terms);
+        },
+        [&](i64 row, i64 position, i64) {
+            if (rises)
+                add_rising<false>(beta, scaled, plain, row, result, position);
+            else
+                merge(row, write_terms(beta, scaled, plain, result, position));
+        });
 }
 
 // C = op(A) B. `sort` asks to put the rows of A (1, 3, 4, 6) and of B (2, 3, 5, 6) in order first.

@@ -1,9 +1,66 @@
-// Rows of alpha A + B. Sorted rows are merged; others need a marker for each column, 0 between the rows.
+// Rows of alpha A + B. Nearly all matrices have each column once in a row, and those in rising order: two such rows are
+// merged in a small loop. Other sorted rows have one that looks out for repeats, and the rest need a marker for each
+// column, 0 between the rows.
 #pragma once
 
 #include "core/sparse/arithmetic/operands.hpp"
 
 namespace vok::core::sparse {
+
+// Merges two rising rows. Calls both(column, position in A, position in B), or what is for one of them.
+template <class I, class Both, class FromA, class FromB>
+[[gnu::always_inline]] inline void merge_rising(const Pattern<I>& a, const Pattern<I>& b, i64 row, const Both& both,
+                                                const FromA& from_a, const FromB& from_b)
+{
+    i64 p = a.begin(row), q = b.begin(row);
+    const i64 a_end = a.end(row), b_end = b.end(row);
+    while (p < a_end && q < b_end) {
+        const i64 left = a.column(p), right = b.column(q);
+        if (left == right)
+            both(left, p++, q++);
+        else if (left < right)
+            from_a(left, p++);
+        else
+            from_b(right, q++);
+    }
+    for (; p < a_end; ++p) from_a(a.column(p), p);
+    for (; q < b_end; ++q) from_b(b.column(q), q);
+}
+
+// The length of the sum of two rows, or -1 if one of them doesn't rise: the merged columns don't either then.
+template <class I> i64 count_rising(const Pattern<I>& a, const Pattern<I>& b, i64 row)
+{
+    i64 length = 0, before = -1, steps = 0;  // any negative step leaves its sign in their union
+    const auto count = [&](i64 column, auto...) {
+        steps |= column - 1 - before;
+        before = column;
+        ++length;
+    };
+    merge_rising(a, b, row, count, count, count);
+    return steps < 0 ? -1 : length;
+}
+
+// Writes the sum of two rising rows from this position of C on, and returns the next one. Blocks, if they aren't single
+// numbers, must have the same layout in all three.
+template <bool blocks, class T, class I>
+i64 add_rising(T alpha, const Operand<T, I>& a, const Operand<T, I>& b, i64 row, const Result<T, I>& c, i64 position)
+{
+    const i64 numbers = blocks ? c.blocks.order * c.blocks.order : 1;
+    const T *const left = a.blocks.values, *const right = b.blocks.values;
+    const auto put = [&](i64 column, const auto& number) {
+        c.indices[position] = I(column + c.base);
+        for (i64 k = 0; k < numbers; ++k) c.blocks.values[position * numbers + k] = number(k);
+        ++position;
+    };
+    merge_rising(
+        a, b, row,
+        [&](i64 column, i64 p, i64 q) {
+            put(column, [&](i64 k) { return times(alpha, left[p * numbers + k]) + right[q * numbers + k]; });
+        },
+        [&](i64 column, i64 p) { put(column, [&](i64 k) { return times(alpha, left[p * numbers + k]); }); },
+        [&](i64 column, i64 q) { put(column, [&](i64 k) { return right[q * numbers + k]; }); });
+    return position;
+}
 
 // What becomes of a column that a row has several times.
 enum class Repeats {

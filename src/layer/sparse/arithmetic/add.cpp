@@ -48,25 +48,41 @@ private:
     Array<I> markers_;
 };
 
-// Counts the rows of the sum, gives it arrays, and calls fill(terms, first row, last row, position) for each piece.
+// Counts the rows of the sum and gives it arrays. fill(terms, first row, last row, position) writes those of a piece,
+// and fill_rising(first row, last row, position) if the rows of both matrices rise.
 template <class I>
 i32 build_sum(const FormatRecord<I>& a, const FormatRecord<I>& b, size_t entry_bytes, FormatRecord<I>& c,
-              FunctionRef<void(Terms<I>&, i64, i64, i64)> fill)
+              FunctionRef<void(i64, i64, i64)> fill_rising, FunctionRef<void(Terms<I>&, i64, i64, i64)> fill)
 {
-    c.sorted = are_sorted(a, a.rows) && are_sorted(b, b.rows);
     c.index_base = a.index_base & b.index_base;
     c.block_size = a.block_size;
     c.block_layout = a.block_layout == column_major && b.block_layout == column_major ? column_major : row_major;
-    const FormatRecord<I>& larger = a.nnz > b.nnz ? a : b;
+    const Cuts cuts = cut_lines(a.nnz > b.nnz ? a : b, c.rows);
+    const auto allocate_sum = [&](i64 entries) { return allocate(c, c.rows, entries, entry_bytes); };
+    if (a.block_size == 1 || a.block_layout == b.block_layout) {
+        c.sorted = 1;
+        const auto count = [&, left = pattern_of(a), right = pattern_of(b)](i64 first, i64 last) {
+            i64 entries = 0;
+            for (i64 row = first; row < last; ++row) {
+                const i64 length = count_rising(left, right, row);
+                if (length < 0) return length;
+                entries += length;
+            }
+            return entries;
+        };
+        const i32 status = count_and_fill(cuts, count, allocate_sum, fill_rising);
+        if (status != VOK_SPARSE_INVALID_VALUE) return status;
+    }
+    c.sorted = are_sorted(a, a.rows) && are_sorted(b, b.rows);
     return count_and_fill(
-        cut_lines(larger, c.rows),
+        cuts,
         [&](i64 first, i64 last) {
             Terms<I> terms(a, b, c.sorted);
             i64 entries = 0;
             for (i64 row = first; row < last; ++row) entries += terms.list(row, core::sparse::skip_terms);
             return entries;
         },
-        [&](i64 entries) { return allocate(c, c.rows, entries, entry_bytes); },
+        allocate_sum,
         [&](i64 first, i64 last, i64 position) {
             Terms<I> terms(a, b, c.sorted);
             fill(terms, first, last, position);
@@ -86,16 +102,30 @@ template <class T, class I> i32 add(i32 operation, Handle<I>* a, T alpha, const 
 
     FormatRecord<I>& sum = *handle->matrix;
     const Operand<T, I> left = operand_of<T>(*a, operation), right = operand_of<T>(*b->matrix);
+    const auto result = [&] {
+        return Result<T, I>{sum.col_indx,
+                            sum.index_base,
+                            {static_cast<T*>(sum.values), sum.block_size, sum.block_layout == column_major}};
+    };
+    const auto fill_rising = [&](i64 first, i64 last, i64 position) {
+        const Result<T, I> to = result();
+        const auto add_rows = [&](auto blocks) {
+            for (i64 row = first; row < last; ++row) {
+                sum.rows_start[row] = I(position + to.base);
+                position = add_rising<blocks()>(alpha, left, right, row, to, position);
+            }
+        };
+        sum.block_size > 1 ? add_rows(std::true_type()) : add_rows(std::false_type());
+    };
     const auto fill = [&](Terms<I>& terms, i64 first, i64 last, i64 position) {
-        const Result<T, I> to{sum.col_indx,
-                              sum.index_base,
-                              {static_cast<T*>(sum.values), sum.block_size, sum.block_layout == column_major}};
+        const Result<T, I> to = result();
         for (i64 row = first; row < last; ++row) {
             sum.rows_start[row] = I(position + to.base);
             position += terms.list(row, write_terms(alpha, left, right, to, position));
         }
     };
-    const i32 status = build_sum<I>(record_of(*a, operation), *b->matrix, entry_bytes<T>(*b->matrix), sum, fill);
+    const i32 status =
+        build_sum<I>(record_of(*a, operation), *b->matrix, entry_bytes<T>(*b->matrix), sum, fill_rising, fill);
     if (status == VOK_SPARSE_SUCCESS) *c = handle.release();
     return status;
 }
