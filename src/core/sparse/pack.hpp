@@ -7,10 +7,26 @@
 
 namespace vok::sparse {
 
+// Whether the lines lie one behind the other, as those of nearly all matrices do. Without an early way out, the loop
+// becomes vector code, which takes next to no time.
+template <class I> bool adjoin(const FormatRecord<I>& from, i64 first, i64 last)
+{
+    const I *const starts = from.rows_start, *const ends = from.rows_end;
+    I apart = 0;
+    for (i64 line = first; line < last; ++line) apart |= I(ends[line] < starts[line]);
+    for (i64 line = first + 1; line < last && ends != starts + 1; ++line) apart |= I(ends[line - 1] != starts[line]);
+    return !apart;
+}
+
 // Calls use(start, size) for each stretch of entries that the lines hold without a gap between them.
 template <class I, class Use> void for_stretches(const FormatRecord<I>& from, i64 first, i64 last, const Use& use)
 {
     i64 start = 0, end = 0;
+    if (first < last && adjoin(from, first, last)) {
+        start = i64(from.rows_start[first]) - from.index_base;
+        end = i64(from.rows_end[last - 1]) - from.index_base;
+        first = last;
+    }
     for (i64 line = first; line < last; ++line) {
         const i64 line_start = i64(from.rows_start[line]) - from.index_base;
         const i64 line_end = i64(from.rows_end[line]) - from.index_base;
@@ -24,31 +40,37 @@ template <class I, class Use> void for_stretches(const FormatRecord<I>& from, i6
     if (start < end) use(start, end - start);
 }
 
+// Whether all indices, counted from the base, are from 0 up to below `width`.
+template <class I> bool all_below(const I* indices, i64 count, i64 base, i64 width)
+{
+    using Unsigned = std::make_unsigned_t<I>;
+    Unsigned largest = 0;  // an index below the base is larger than any width
+    for (i64 k = 0; k < count; ++k) largest = std::max(largest, Unsigned(Unsigned(indices[k]) - Unsigned(base)));
+    return count == 0 || largest < Unsigned(width);
+}
+
 // Entries of the lines from `first` up to `last`; -1 when a line starts before the arrays.
 template <class I> i64 count_entries(const FormatRecord<I>& from, i64 first, i64 last)
 {
     i64 entries = 0;
     bool inside = true;
-    for (i64 line = first; line < last; ++line) {
-        const i64 size = std::max<i64>(i64(from.rows_end[line]) - from.rows_start[line], 0);
+    for_stretches(from, first, last, [&](i64 start, i64 size) {
         entries += size;
-        inside &= size == 0 || from.rows_start[line] >= from.index_base;
-    }
+        inside &= start >= 0;
+    });
     return inside ? entries : -1;
 }
 
 // The same, and -1 as well when an index isn't below `width`.
 template <class I> i64 count_valid_entries(const FormatRecord<I>& from, i64 first, i64 last, i64 width)
 {
-    using Unsigned = std::make_unsigned_t<I>;
     const i64 entries = count_entries(from, first, last);
     if (entries <= 0) return entries;
-    Unsigned largest = 0;  // an index below the base is larger than any width
+    bool valid = true;
     for_stretches(from, first, last, [&](i64 start, i64 size) {
-        for (i64 k = start; k < start + size; ++k)
-            largest = std::max(largest, Unsigned(Unsigned(from.col_indx[k]) - Unsigned(from.index_base)));
+        valid &= all_below(from.col_indx + start, size, from.index_base, width);
     });
-    return largest < Unsigned(width) ? entries : -1;
+    return valid ? entries : -1;
 }
 
 // Whether the record has all arrays that its lines need.
@@ -79,23 +101,36 @@ template <class I> i32 allocate(FormatRecord<I>& record, i64 lines, i64 entries,
     return VOK_SPARSE_SUCCESS;
 }
 
+// Copies what an array has for the entries of the lines to one without gaps.
+template <class I>
+void pack_array(const FormatRecord<I>& from, i64 first, i64 last, const void* array, size_t entry_bytes, void* to)
+{
+    char* next = static_cast<char*>(to);
+    for_stretches(from, first, last, [&](i64 start, i64 size) {
+        const size_t bytes = size_t(size) * entry_bytes;
+        std::memcpy(next, static_cast<const char*>(array) + size_t(start) * entry_bytes, bytes);
+        next += bytes;
+    });
+}
+
 // Copies the lines to the entries from `position` on.
 template <class I>
 void pack_lines(const FormatRecord<I>& from, i64 first, i64 last, size_t entry_bytes, i64 position, FormatRecord<I>& to)
 {
     i64 start = position + to.index_base;
-    for (i64 line = first; line < last; ++line) {
-        to.rows_start[line] = I(start);
-        start += std::max<i64>(i64(from.rows_end[line]) - from.rows_start[line], 0);
+    if (first < last && adjoin(from, first, last)) {
+        const I shift = I(start - from.rows_start[first]);
+        for (i64 line = first; line < last; ++line) to.rows_start[line] = I(from.rows_start[line] + shift);
+    } else {
+        for (i64 line = first; line < last; ++line) {
+            to.rows_start[line] = I(start);
+            start += std::max<i64>(i64(from.rows_end[line]) - from.rows_start[line], 0);
+        }
     }
-    for_stretches(from, first, last, [&](i64 stretch, i64 size) {
-        std::copy_n(from.col_indx + stretch, size, to.col_indx + position);
-        if (entry_bytes)
-            std::memcpy(static_cast<char*>(to.values) + size_t(position) * entry_bytes,
-                        static_cast<const char*>(from.values) + size_t(stretch) * entry_bytes,
-                        size_t(size) * entry_bytes);
-        position += size;
-    });
+    pack_array(from, first, last, from.col_indx, sizeof(I), to.col_indx + position);
+    if (entry_bytes)
+        pack_array(from, first, last, from.values, entry_bytes,
+                   static_cast<char*>(to.values) + size_t(position) * entry_bytes);
 }
 
 }  // namespace vok::sparse

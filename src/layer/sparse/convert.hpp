@@ -26,23 +26,25 @@ template <class T, class I> i32 expand_blocks(const FormatRecord<I>& from, bool 
     // Numbers of a block by row and column, whatever the layout.
     const i64 row_step = from.block_layout == row_major ? b : 1, column_step = from.block_layout == row_major ? 1 : b;
     std::atomic<bool> repeated = false;  // blocks at one place have their columns in turns
-    const auto fill = [&](i64 first, i64 last, i64 position) {
+    const auto fill_lines = [&](i64 first, i64 last, i64 position, auto order) {
         for (i64 line = first; line < last; ++line) {
             const i64 start = from.rows_start[line] - base, end = from.rows_end[line] - base;
             if (std::adjacent_find(from.col_indx + start, from.col_indx + end) != from.col_indx + end) repeated = true;
             for (i64 i = 0; i < b; ++i) {
                 to.rows_start[line * b + i] = I(position + base);
-                for (i64 k = start; k < end; ++k) {
-                    const i64 column = from.col_indx[k] - base;
-                    for (i64 j = 0; j < b; ++j, ++position) {
-                        to.col_indx[position] = I(column * b + j + base);
-                        if (!from.values) continue;
-                        const T value = static_cast<const T*>(from.values)[k * b * b + i * row_step + j * column_step];
-                        static_cast<T*>(to.values)[position] = conjugate_if(conjugated, value);
-                    }
+                for (i64 k = start; k < end; ++k, position += b) {
+                    const i64 column = (from.col_indx[k] - base) * b + base;
+                    for (i64 j = 0; j < order; ++j) to.col_indx[position + j] = I(column + j);
+                    if (!from.values) continue;
+                    const T* const row = static_cast<const T*>(from.values) + k * b * b + i * row_step;
+                    T* const values = static_cast<T*>(to.values) + position;
+                    for (i64 j = 0; j < order; ++j) values[j] = conjugate_if(conjugated, row[j * column_step]);
                 }
             }
         }
+    };
+    const auto fill = [&](i64 first, i64 last, i64 position) {
+        with_usual_order(b, [&](auto order) { fill_lines(first, last, position, order); });
     };
     const i32 status = count_and_fill(
         cut_lines(from, lines), [&](i64 first, i64 last) { return count_numbers(from, first, last, from.cols); },
@@ -59,6 +61,15 @@ template <class T, class I> struct Coordinates {
     bool conjugated;
 
     T value(i64 k) const { return values ? conjugate_if(conjugated, values[k]) : T(0); }
+
+    // Copies those of a share to the same places.
+    void copy_values(Slice share, void* to) const
+    {
+        if (!values) return;
+        T* const first = static_cast<T*>(to) + share.first;
+        std::copy_n(values + share.first, share.size, first);
+        if (conjugated) conjugate_all(first, share.size);
+    }
 };
 
 // Entries that are listed line by line only need the starts of the lines.
@@ -76,12 +87,15 @@ template <class T, class I> i32 copy_rising(const Coordinates<T, I>& from, Exten
     std::atomic<bool> inside = true;
     run_parallel(pieces, [&](i64 piece) {
         const Slice share = slice_even(entries, pieces, piece);
+        i64 before = share.first > 0 ? from.line[share.first - 1] : base - 1;
         for (i64 k = share.first; k < share.first + share.size; ++k) {
-            set_starts(k > 0 ? from.line[k - 1] : base - 1, from.line[k], k);
-            if (uint64_t(from.index[k] - base) >= uint64_t(size.width)) inside = false;
-            to.col_indx[k] = from.index[k];
-            if (from.values) static_cast<T*>(to.values)[k] = from.value(k);
+            const i64 line = from.line[k];
+            if (line != before) set_starts(before, line, k);
+            before = line;
         }
+        if (!all_below(from.index + share.first, share.size, base, size.width)) inside = false;
+        std::copy_n(from.index + share.first, share.size, to.col_indx + share.first);
+        from.copy_values(share, to.values);
     });
     set_starts(entries > 0 ? from.line[entries - 1] : base - 1, size.lines + base - 1, entries);
     return inside ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
@@ -99,8 +113,10 @@ template <class T, class I> i32 gather_rows(const CooRecord<I>& list, bool conju
     std::atomic<bool> rising = true;
     run_parallel(pieces, [&](i64 piece) {
         const Slice share = slice_even(from.entries, pieces, piece);
-        const I* first = from.line + std::max<i64>(share.first - 1, 0);
-        if (!std::is_sorted(first, from.line + share.first + share.size)) rising = false;
+        I falls = 0;
+        for (i64 k = std::max<i64>(share.first, 1); k < share.first + share.size; ++k)
+            falls |= I(from.line[k] < from.line[k - 1]);
+        if (falls) rising = false;
     });
     if (rising) return copy_rising(from, size, to);
     const auto source = [&](i64 piece, const auto& take) {
@@ -148,20 +164,29 @@ i32 list_entries(const FormatRecord<I>& from, Extent size, bool lines_are_rows, 
         if (from.values) to.values = new_array<T>(entries);
         return to.row_indx && to.col_indx && (to.values || !from.values) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
     };
-    const auto fill = [&](i64 first, i64 last, i64 position) {
+    const auto list_blocks = [&](i64 first, i64 last, i64 position, auto order) {
+        const i64 line_step = from.block_layout == row_major, index_step = 1 - line_step;
         for (i64 line = first; line < last; ++line)
             for (i64 k = from.rows_start[line] - base; k < from.rows_end[line] - base; ++k) {
-                const i64 index = from.col_indx[k] - base;
-                const i64 line_step = from.block_layout == row_major, index_step = 1 - line_step;
-                for (i64 outer = 0; outer < b; ++outer)
-                    for (i64 inner = 0; inner < b; ++inner, ++position) {
-                        line_indx[position] = I(line * b + outer * line_step + inner * index_step + base);
-                        other_indx[position] = I(index * b + outer * index_step + inner * line_step + base);
-                        if (from.values)
-                            static_cast<T*>(to.values)[position] = conjugate_if(
-                                conjugated, static_cast<const T*>(from.values)[(k * b + outer) * b + inner]);
+                const i64 top = line * b + base, left = (from.col_indx[k] - base) * b + base;
+                for (i64 outer = 0; outer < order; ++outer)
+                    for (i64 inner = 0; inner < order; ++inner, ++position) {
+                        line_indx[position] = I(top + outer * line_step + inner * index_step);
+                        other_indx[position] = I(left + outer * index_step + inner * line_step);
                     }
             }
+    };
+    const auto fill = [&](i64 first, i64 last, i64 position) {
+        if (from.values) {
+            T* const values = static_cast<T*>(to.values) + position;
+            pack_array(from, first, last, from.values, size_t(b * b) * sizeof(T), values);
+            if (conjugated) conjugate_all(values, count_entries(from, first, last) * b * b);
+        }
+        if (b > 1) return with_usual_order(b, [&](auto order) { list_blocks(first, last, position, order); });
+        pack_array(from, first, last, from.col_indx, sizeof(I), other_indx + position);
+        I* next = line_indx + position;
+        for (i64 line = first; line < last; ++line)
+            next = std::fill_n(next, from.rows_end[line] - from.rows_start[line], I(line + base));
     };
     return count_and_fill(
         cut_lines(from, size.lines), [&](i64 first, i64 last) { return count_numbers(from, first, last, size.width); },
@@ -179,19 +204,19 @@ template <class T, class I> i32 copy_list(const CooRecord<I>& from, bool transpo
     to.col_indx = new_array<I>(from.nnz);
     if (from.values) to.values = new_array<T>(from.nnz);
     if (!to.row_indx || !to.col_indx || (from.values && !to.values)) return VOK_SPARSE_NO_MEMORY;
-    const i64 pieces = pieces_for_work(from.nnz), base = from.index_base;
+    const Coordinates<T, I> entries{from.row_indx, from.col_indx,   static_cast<const T*>(from.values),
+                                    from.nnz,      from.index_base, conjugated};
+    const i64 pieces = pieces_for_work(from.nnz);
     std::atomic<bool> inside = true;
     run_parallel(pieces, [&](i64 piece) {
         const Slice share = slice_even(from.nnz, pieces, piece);
-        for (i64 k = share.first; k < share.first + share.size; ++k) {
-            const I row = from.row_indx[k], column = from.col_indx[k];
-            if (uint64_t(row - base) >= uint64_t(from.rows) || uint64_t(column - base) >= uint64_t(from.cols))
-                inside = false;
-            to.row_indx[k] = transposed ? column : row;
-            to.col_indx[k] = transposed ? row : column;
-            if (from.values)
-                static_cast<T*>(to.values)[k] = conjugate_if(conjugated, static_cast<const T*>(from.values)[k]);
-        }
+        const auto copy = [&](const I* indices, i64 width, I* to_indices) {
+            if (!all_below(indices + share.first, share.size, from.index_base, width)) inside = false;
+            std::copy_n(indices + share.first, share.size, to_indices + share.first);
+        };
+        copy(from.row_indx, from.rows, transposed ? to.col_indx : to.row_indx);
+        copy(from.col_indx, from.cols, transposed ? to.row_indx : to.col_indx);
+        entries.copy_values(share, to.values);
     });
     return inside ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
 }

@@ -2,7 +2,7 @@
 //
 // Written straight to its place, nearly every entry of a large matrix would miss the cache. So the entries
 // first go to groups of neighbouring lines, each in the order it comes in, and every group is then sorted
-// where it fits into the cache. Entries of one line keep their order.
+// where it fits into the cache. Entries of one line keep their order. In a small matrix, each line is its own group.
 #pragma once
 
 #include <atomic>
@@ -15,6 +15,9 @@ namespace vok::sparse {
 // How many entries a group should have, and how many groups can be written to side by side.
 constexpr i64 group_entries = 8192, most_groups = 2048;
 
+// One thread writes the entries straight to their places where there are fewer of them and of lines than this.
+constexpr i64 least_grouped = 1 << 19;
+
 template <class I, class Value> struct Entry {
     I line, index;
     Value value;
@@ -23,10 +26,11 @@ template <class I, class Value> struct Entry {
 // Lines 2^shift at a time.
 struct Groups {
     i64 count;
-    int shift;
+    int shift = 0;
 
-    Groups(i64 lines, i64 entries) : count(1), shift(0)
+    Groups(i64 lines, i64 entries, bool of_lines) : count(lines + 1)
     {
+        if (of_lines) return;
         const i64 wanted = std::clamp<i64>(entries / group_entries, 1, most_groups);
         while ((lines >> shift) >= wanted) ++shift;
         count = (lines >> shift) + 1;
@@ -78,9 +82,10 @@ template <class Value, class I, class Source, class Place>
 i32 distribute(i64 pieces, i64 entries, const Source& source, Extent size, size_t entry_bytes, FormatRecord<I>& to,
                const Place& place)
 {
-    const Groups groups(size.lines, entries);
+    const bool direct = pieces == 1 && entries + size.lines < least_grouped;
+    const Groups groups(size.lines, entries, direct);
     const Buffer<i64> next(pieces * groups.count);
-    const Buffer<Entry<I, Value>> grouped(entries);
+    const Buffer<Entry<I, Value>> grouped(direct ? 0 : entries);
     if (!next || !grouped) return VOK_SPARSE_NO_MEMORY;
     if (!count_groups<Value>(pieces, source, size, groups, next.data())) return VOK_SPARSE_INVALID_VALUE;
     // The counts become the places of each piece's next entries.
@@ -94,6 +99,15 @@ i32 distribute(i64 pieces, i64 entries, const Source& source, Extent size, size_
 
     const i32 status = allocate(to, size.lines, entries, entry_bytes);
     if (status != VOK_SPARSE_SUCCESS) return status;
+    if (direct) {
+        for (i64 line = 0; line < size.lines; ++line) to.rows_start[line] = I(next[line] + to.index_base);
+        source(0, [&](i64 line, i64 index, const Value& value) {
+            const i64 at = next[line]++;
+            to.col_indx[at] = I(index + to.index_base);
+            place(at, value);
+        });
+        return VOK_SPARSE_SUCCESS;
+    }
     run_parallel(pieces, [&](i64 piece) {
         i64* own = &next[piece * groups.count];
         source(piece, [&](i64 line, i64 index, const Value& value) {

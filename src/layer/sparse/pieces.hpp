@@ -76,6 +76,27 @@ template <class T, class I> size_t entry_bytes(const FormatRecord<I>& record)
     return record.values ? size_t(record.block_size) * size_t(record.block_size) * sizeof(T) : 0;
 }
 
+// Calls use(order) for blocks of that order. The usual ones are constants: otherwise loops this short cost more than
+// they move.
+template <class Use> [[gnu::always_inline]] inline void with_usual_order(i64 order, const Use& use)
+{
+    switch (order) {
+        case 2:
+            return use(std::integral_constant<i64, 2>());
+        case 3:
+            return use(std::integral_constant<i64, 3>());
+        case 4:
+            return use(std::integral_constant<i64, 4>());
+        default:
+            return use(order);
+    }
+}
+
+template <class T> void conjugate_all(T* values, i64 count)
+{
+    for (i64 i = 0; i < count; ++i) values[i] = conjugate(values[i]);
+}
+
 // The same matrix without gaps between the lines, in a record that owns its arrays.
 template <class T, class I> i32 compact(const FormatRecord<I>& from, Extent size, bool conjugated, FormatRecord<I>& to)
 {
@@ -92,9 +113,7 @@ template <class T, class I> i32 compact(const FormatRecord<I>& from, Extent size
             pack_lines(from, first, last, bytes, position, to);
             if (!conjugated || !from.values) return;
             const i64 block = i64(bytes / sizeof(T));
-            const i64 count = count_entries(from, first, last) * block;
-            T* values = static_cast<T*>(to.values) + position * block;
-            for (i64 i = 0; i < count; ++i) values[i] = conjugate(values[i]);
+            conjugate_all(static_cast<T*>(to.values) + position * block, count_entries(from, first, last) * block);
         });
 }
 

@@ -98,20 +98,10 @@ template <class T>
             for (i64 line = 0; line < size; ++line)
                 for (i64 k = 0; k < size; ++k) target[line * to.size + k] = source[line + k * from.size];
     };
-    // Loops this short cost more than they move, unless their length is a constant.
-    switch (const i64 size = std::min(from.size, to.size)) {
-        case 1:
-            *target = *source;
-            return;
-        case 2:
-            return copy(std::integral_constant<i64, 2>());
-        case 3:
-            return copy(std::integral_constant<i64, 3>());
-        case 4:
-            return copy(std::integral_constant<i64, 4>());
-        default:
-            return copy(size);
-    }
+    if (const i64 size = std::min(from.size, to.size); size > 1)
+        with_usual_order(size, copy);
+    else
+        *target = *source;
 }
 
 // Merges the r rows under the cursors: open(column) for each block of r x r of theirs that isn't empty, then
