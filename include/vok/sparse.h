@@ -10,6 +10,14 @@
  * A handle made from arrays uses them where they are: they stay the caller's and must outlive it. Every
  * other handle owns its arrays.
  *
+ * Before many products, solves or smoothing steps, announce them:
+ *
+ *   vok_sparse_set_mv_hint_i4(a, VOK_SPARSE_NON_TRANSPOSE, descr, 1000);
+ *   vok_sparse_optimize_i4(a);
+ *
+ * That may copy the matrix. So after each change of its values, give a hint again, the same one or another, and call
+ * vok_sparse_optimize_i4 again. Until then, calls may use the old values.
+ *
  * Names end in i4 or i8, the bytes of an index; a letter s, d, c or z is the value type. Each routine
  * returns one of the statuses below. */
 #ifndef VOK_SPARSE_H

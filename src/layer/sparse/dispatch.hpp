@@ -1,6 +1,7 @@
 // From the exported functions to templates: by value type, and without exceptions.
 #pragma once
 
+#include <cstdio>
 #include <new>
 
 #include "common/array.hpp"
@@ -35,6 +36,10 @@ template <class Body> i32 without_exceptions(const Body& body) noexcept
         return VOK_SPARSE_INTERNAL_ERROR;
     }
 }
+
+// What the program has printed so far appears before a call that may take long. Not all streams: that would wait for
+// any thread that reads from one.
+inline void show_output() { std::fflush(stdout); }
 
 }  // namespace vok::sparse
 

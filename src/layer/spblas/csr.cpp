@@ -21,8 +21,8 @@ void multiply_dense(Letters letters, i64 rows, i64 n, i64 columns, T alpha, cons
         return multiply(a, form, letters.zero_based, n, alpha, b, ldb, beta, c, ldc);
     }
     const I m = I(rows), k = I(form.kind == Kind::general ? columns : rows), width = I(n), from = I(ldb), to = I(ldc);
-    csr_product<T, I>({form, !letters.zero_based, letters.zero_based})(&m, &width, &k, &alpha, val, indx, pntrb, pntre,
-                                                                       b, &from, c, &to, &beta);
+    const CsrCode code{.form = form, .one_based = !letters.zero_based, .by_rows = letters.zero_based};
+    csr_product<T, I>(code)(&m, &width, &k, &alpha, val, indx, pntrb, pntre, b, &from, c, &to, &beta);
 }
 
 template <class T, class I>

@@ -1,6 +1,4 @@
 // Products of a sparse matrix with a dense one, and what a handle prepares for them.
-#include <cstdio>
-
 #include "layer/sparse/sharing.hpp"
 #include "layer/sparse/stages.hpp"
 
@@ -33,7 +31,7 @@ i32 mm(i32 operation, T alpha, const Handle<I>* a, Descr descr, i32 layout, cons
         return VOK_SPARSE_INVALID_VALUE;
     if (a->matrix && !(a->format == bsr ? has_classic_blocks(*a) : suits_layout(*a, layout)))
         return VOK_SPARSE_NOT_SUPPORTED;
-    std::fflush(stdout);
+    show_output();
     if (const i32 status = check_matrix<T>(*a)) return status;
 
     const Operands<T> to{layout == VOK_SPARSE_ROW_MAJOR, columns, alpha, b, ldb, beta, c, ldc};

@@ -2,11 +2,10 @@
 // the matrix as it is.
 #pragma once
 
-#include <cstdio>
-
 #include "core/sparse/hints.hpp"
 #include "core/sparse/record_views.hpp"
 #include "core/sparse/triangular/substitution.hpp"
+#include "layer/sparse/dispatch.hpp"
 #include "layer/sparse/triangular/analysis.hpp"
 #include "layer/sparse/triangular/trsm.hpp"
 
@@ -115,7 +114,7 @@ template <class T, class I> i32 trsv(i32 operation, T alpha, const Handle<I>* ma
     if (matrix->rows != matrix->cols) return VOK_SPARSE_INVALID_VALUE;
     if (matrix->format == bsr && matrix->matrix->block_layout != matrix->matrix->index_base)
         return VOK_SPARSE_NOT_SUPPORTED;
-    std::fflush(stdout);
+    show_output();
 
     if (const OpHint<I>* hint = find_hint(matrix->trsv_hints, operation, descr))
         return stored_entry<TrsvEntry<T, I>>(*hint)(hint, operation, alpha, matrix, descr, x, y);
