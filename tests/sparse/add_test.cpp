@@ -28,18 +28,29 @@ template <class T, class I> void expect_sum(i32 operation, const Stored<T, I>& a
         EXPECT_TRUE(std::is_sorted(columns + sum.rows_start[row], columns + sum.rows_end[row]));
 }
 
+// In order, without repeats.
+Places rising(Places places)
+{
+    std::ranges::sort(places);
+    places.erase(std::unique(places.begin(), places.end()), places.end());
+    return places;
+}
+
 TYPED_TEST(Add, AgreesWithDenseMatricesInEveryStorage)
 {
     TYPES;
     for (const auto& [left, right] : storage_pairs)
-        for (const i32 operation : operations)
-            for (const bool sorted : {true, false}) {
-                SCOPED_TRACE(call_name(left, operation, general) + (sorted ? ", sorted" : ""));
-                const i64 m = operation == VOK_SPARSE_NON_TRANSPOSE ? 7 : 9, n = 16 - m;
-                const Stored<T, I> a(left, m, n, in_order(untidy(m, n), sorted));
-                const Stored<T, I> b(right, 7, 9, in_order(scattered(7, 9, 0, 6), sorted));
-                expect_sum(operation, a, b, sorted);
-            }
+        for (const i32 operation : operations) {
+            const i64 m = operation == VOK_SPARSE_NON_TRANSPOSE ? 7 : 9, n = 16 - m;
+            const Places of_a = untidy(m, n), of_b = scattered(7, 9, 0, 6);
+            const auto check = [&](const char* order, const Places& a, const Places& b, bool sorted) {
+                SCOPED_TRACE(call_name(left, operation, general) + order);
+                expect_sum(operation, Stored<T, I>(left, m, n, a), Stored<T, I>(right, 7, 9, b), sorted);
+            };
+            check(", in any order", of_a, of_b, false);
+            check(", sorted", in_order(of_a), in_order(of_b), true);
+            check(", rising", rising(of_a), rising(of_b), true);
+        }
 }
 
 TEST(Add, SharesLargeSumsAmongThreads)

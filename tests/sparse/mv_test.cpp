@@ -247,6 +247,18 @@ TEST_F(SparseMvDouble, TheFreeChoiceGoesByThePattern)
     }
 }
 
+// Rows of one length and uneven columns: one thread scatters the rows, more read the transpose.
+TEST_F(SparseMvDouble, TransposedProductsWithARandomGraph)
+{
+    constexpr i64 n = 12000;
+    const Matrix a({}, n, n, scattered(n, n, 3, 3));
+    prepare(a, VOK_SPARSE_TRANSPOSE, general, 40);
+    for (const i32 threads : thread_counts) {
+        const ThreadCap cap(threads);
+        check_general(a, VOK_SPARSE_TRANSPOSE);
+    }
+}
+
 TEST_F(SparseMvDouble, LargeResultsPassTheCache)
 {
     constexpr i64 n = (1 << 21) + 3;

@@ -445,6 +445,16 @@ TYPED_TEST(Spblas, Csr)
     }
 }
 
+// In a long row, the part beside the diagonal is looked for first. The entries of the list are repeated.
+TYPED_TEST(Spblas, LongRows)
+{
+    TYPES
+    const Dense<T> a = sparse_matrix<T>(60, 60);
+    this->template check_products<InCsr<T, I>>("ST", a, false);
+    this->template check_solves<InCsr<T, I>>("T", a, false);
+    this->template check_solves<InCoo<T, I>>("T", a, false);
+}
+
 TYPED_TEST(Spblas, Csc) { TYPES this->template check<InCsc<T, I>>("G", "GSHATD"); }
 TYPED_TEST(Spblas, Coo) { TYPES this->template check<InCoo<T, I>>("G", "GSHATD"); }
 TYPED_TEST(Spblas, Bsr) { TYPES this->template check<InBsr<T, I>>("G", "GSHATD"); }

@@ -68,10 +68,11 @@ template <class T, class I> struct Csr {
 
     template <class F> void each(i64 row, const F& f) const { run(begin(row), end(row), f); }
 
-    // A row times a vector, in four sums; the product that is asked for most.
+    // A row times a vector; the product that is asked for most.
     [[gnu::always_inline]] T times_vector(i64 row, const T* x) const
     {
-        constexpr i64 ahead = 512;  // as in run()
+        constexpr i64 ahead = 512;     // as in run()
+        constexpr i64 short_row = 12;  // where a single loop ends sooner than one in four sums and one for the rest
         i64 p = begin(row);
         const i64 end = this->end(row);
         x -= base;
@@ -85,15 +86,17 @@ template <class T, class I> struct Csr {
         };
         __builtin_prefetch(values + p + ahead);
         __builtin_prefetch(indices + p + ahead);
-        for (; p + 8 <= end; p += 8) {
-            __builtin_prefetch(values + p + 8 + ahead);
-            __builtin_prefetch(indices + p + 8 + ahead);
-            add_four(p);
-            add_four(p + 4);
-        }
-        if (p + 4 <= end) {
-            add_four(p);
-            p += 4;
+        if (end - p > short_row) {
+            for (; p + 8 <= end; p += 8) {
+                __builtin_prefetch(values + p + 8 + ahead);
+                __builtin_prefetch(indices + p + 8 + ahead);
+                add_four(p);
+                add_four(p + 4);
+            }
+            if (p + 4 <= end) {
+                add_four(p);
+                p += 4;
+            }
         }
         for (; p < end; ++p) a += times(values[p], x[indices[p]]);
         return (a + b) + (c + d);

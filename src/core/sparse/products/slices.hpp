@@ -2,6 +2,8 @@
 // each of its rows, zero where the row has none.
 #pragma once
 
+#include <bit>
+
 #include "common/array.hpp"
 #include "common/split.hpp"
 #include "core/sparse/record_views.hpp"
@@ -112,22 +114,75 @@ template <class T, class I> i64 longest_row(const Csr<T, I>& a, i64 slice)
     return longest;
 }
 
-// The diagonals of a slice in rising order, each once.
-template <class T, class I> void list_diagonals(const Csr<T, I>& a, i64 slice, Array<I>& diagonals)
+// Calls use(diagonal) for all diagonals of a slice, for some of them repeatedly: most entries of a grid's matrix
+// continue the one above them, and are left out.
+template <class T, class I, class Use> void each_diagonal(const Csr<T, I>& a, i64 slice, const Use& use)
 {
     const auto [top, height] = rows_of_slice(a, slice);
-    diagonals.clear();
     for (i64 i = 0; i < height; ++i) {
-        // Most entries of a grid's matrix continue the one above them, and needn't be sorted again.
         i64 above = i > 0 ? a.begin(top + i - 1) : 0;
         const i64 above_end = i > 0 ? a.end(top + i - 1) : 0;
         for (i64 p = a.begin(top + i); p < a.end(top + i); ++p, ++above)
-            if (above >= above_end || a.indices[p] - 1 != a.indices[above])
-                diagonals.push_back(I(a.indices[p] - a.base - i));
+            if (above >= above_end || a.indices[p] - 1 != a.indices[above]) use(I(a.indices[p] - a.base - i));
     }
+}
+
+// The diagonals of a slice in rising order, each once.
+template <class T, class I> void list_diagonals(const Csr<T, I>& a, i64 slice, Array<I>& diagonals)
+{
+    diagonals.clear();
+    each_diagonal(a, slice, [&](I diagonal) { diagonals.push_back(diagonal); });
     std::sort(diagonals.begin(), diagonals.end());
     diagonals.erase(std::unique(diagonals.begin(), diagonals.end()), diagonals.end());
 }
+
+// Their number, by a hash table: where nearly every entry has a diagonal of its own, sorting takes ten times as long.
+template <class I> class DiagonalCounter {
+public:
+    template <class T> i64 operator()(const Csr<T, I>& a, i64 slice)
+    {
+        const auto [top, height] = rows_of_slice(a, slice);
+        i64 entries = 0, count = 0;
+        for (i64 row = top; row < top + height; ++row) entries += std::max<i64>(a.end(row) - a.begin(row), 0);
+        if (entries > most_hashed) {
+            list_diagonals(a, slice, listed_);
+            return i64(listed_.size());
+        }
+        if (2 * entries > i64(places_.size())) {
+            places_.assign(std::bit_ceil(size_t(4 * entries)), Place());
+            shift_ = 64 - std::countr_zero(places_.size());
+        }
+        ++turn_;
+        each_diagonal(a, slice, [&](I diagonal) { count += insert(diagonal); });
+        return count;
+    }
+
+private:
+    static constexpr i64 most_hashed = 4096;  // so that the table stays in the cache
+
+    struct Place {
+        I diagonal = 0;
+        I turn = 0;  // in which it was taken: after that, it's free again
+    };
+
+    bool insert(I diagonal)
+    {
+        constexpr uint64_t golden_ratio = 0x9E3779B97F4A7C15;  // spreads neighbours
+        for (size_t at = uint64_t(diagonal) * golden_ratio >> shift_;; at = (at + 1) & (places_.size() - 1)) {
+            Place& place = places_[at];
+            if (place.turn != turn_) {
+                place = {diagonal, turn_};
+                return true;
+            }
+            if (place.diagonal == diagonal) return false;
+        }
+    }
+
+    Array<Place> places_;
+    Array<I> listed_;
+    int shift_ = 0;
+    I turn_ = 0;
+};
 
 template <class T, class I>
 void fill_slice(const Csr<T, I>& a, i64 slice, Slices<T, I, Runs::by_place>& to, T* numbers, Array<I>&)

@@ -1,7 +1,5 @@
 // Prepares a handle for products with vectors: chooses what holds the matrix, builds it, and stores the function
 // that multiplies with it.
-#include <cstdio>
-
 #include "core/sparse/products/symmetric_unit.hpp"
 #include "layer/sparse/dot.hpp"
 #include "layer/sparse/products/mv.hpp"
@@ -32,6 +30,32 @@ void multiply_slices(const Handle<I>& a, const OpHint<I>& hint, const Operands<T
         [&](i64 slice) { return work_before_slice(copy.starts, slice); },
         [&](i64 first, i64 last, const Operands<T>& part) { copy.multiply(conjugates<T>(hint), first, last, part); },
         to, dot);
+}
+
+// Lines that are longer or shorter than the one before them.
+template <class I> i64 uneven_lines(const FormatRecord<I>& a)
+{
+    i64 count = 0, before = 0;
+    for (i64 line = 0; line < a.rows; ++line)
+        count += std::exchange(before, i64(a.rows_end[line]) - a.rows_start[line]) != before;
+    return count;
+}
+
+// Whether one thread should rather scatter the rows of a matrix than read those of its transpose. That takes longer for
+// each entry, but the processor foresees where even rows end, and not where the columns of a random graph do.
+template <class I> bool is_better_scattered(const Handle<I>& a, const OpHint<I>& hint)
+{
+    constexpr i64 remembered_rows = 10000;    // it learns so many lengths by heart
+    constexpr i64 entries_for_surprise = 25;  // one end that it didn't foresee costs what so many entries gain
+    if (hint.descr.type != VOK_SPARSE_GENERAL || hint.operation == VOK_SPARSE_NON_TRANSPOSE || a.cols < remembered_rows)
+        return false;
+    return (uneven_lines(*a.transpose) - uneven_lines(*a.matrix)) * entries_for_surprise > a.transpose->nnz;
+}
+
+template <class T, class I> void scatter_rows(const Handle<I>& a, const OpHint<I>& hint, const Operands<T>& to, T* dot)
+{
+    if (vok_serv_get_max_threads() > 1) return multiply_record(a, hint, to, dot);
+    multiply_unprepared(a, form_of(hint.operation, hint.descr, csr), to);
 }
 
 template <class T, class I>
@@ -73,7 +97,7 @@ template <class I> bool is_symmetric_unit(const Handle<I>& a, const OpHint<I>& h
 
 template <class T, class I> i32 prepare_csr(Handle<I>& a, OpHint<I>& hint, bool with_dot)
 {
-    std::fflush(stdout);
+    show_output();
     if (a.format != csr || hint.descr.type > VOK_SPARSE_SYMMETRIC) return VOK_SPARSE_NOT_SUPPORTED;
     if constexpr (!is_complex<T>)
         if (is_symmetric_unit(a, hint)) {
@@ -83,7 +107,9 @@ template <class T, class I> i32 prepare_csr(Handle<I>& a, OpHint<I>& hint, bool 
         }
     if (const i32 status = ensure_record<T>(a, hint)) return status;
     const bool may_copy = a.memory_hint == VOK_SPARSE_MEMORY_AGGRESSIVE;
-    store_entry(hint, may_copy ? pack<T>(*record_of(a, hint), hint, with_dot) : multiply_record<T, I>);
+    VectorProduct<T, I>* multiply = may_copy ? pack<T>(*record_of(a, hint), hint, with_dot) : multiply_record<T, I>;
+    if (multiply == multiply_record<T, I> && !with_dot && is_better_scattered(a, hint)) multiply = scatter_rows<T, I>;
+    store_entry(hint, multiply);
     return VOK_SPARSE_SUCCESS;
 }
 

@@ -1,6 +1,7 @@
 // Builds the copies of a CSR record in slices, and chooses between them.
 #pragma once
 
+#include <atomic>
 #include <numeric>
 
 #include "core/sparse/products/slices.hpp"
@@ -39,35 +40,57 @@ template <class T, class I> Array<i64> count_runs(const Csr<T, I>& a, Runs runs)
     starts[0] = 0;
     const Cuts cuts = cut_evenly(count, lines_of(a, 1).work);
     run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
-        Array<I> diagonals;
-        for (i64 slice = cuts[size_t(piece)]; slice < cuts[size_t(piece) + 1]; ++slice) {
-            if (runs == Runs::by_diagonal) list_diagonals(a, slice, diagonals);
-            starts[size_t(slice) + 1] = runs == Runs::by_place ? longest_row(a, slice) : i64(diagonals.size());
-        }
+        DiagonalCounter<I> diagonals;
+        for (i64 slice = cuts[size_t(piece)]; slice < cuts[size_t(piece) + 1]; ++slice)
+            starts[size_t(slice) + 1] = runs == Runs::by_place ? longest_row(a, slice) : diagonals(a, slice);
     });
     std::partial_sum(starts.begin(), starts.end(), starts.begin());
     return starts;
 }
 
+// Whether the slices have fewer diagonals in all. It stops counting once they don't, so that a matrix for which
+// diagonals won't pay loses no time over them.
+template <class T, class I> bool has_fewer_diagonals(const Csr<T, I>& a, double most)
+{
+    constexpr i64 slices_at_once = 64;  // between looks at what other threads have counted
+    const Cuts cuts = cut_evenly(ceil_div(a.rows, slice_height), lines_of(a, 1).work);
+    std::atomic<i64> all = 0;
+    run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
+        DiagonalCounter<I> diagonals;
+        const i64 end = cuts[size_t(piece) + 1];
+        for (i64 slice = cuts[size_t(piece)]; slice < end && double(all) < most;) {
+            const i64 before = all, stop = std::min(slice + slices_at_once, end);
+            i64 count = 0;
+            for (; slice < stop && double(before + count) < most; ++slice) count += diagonals(a, slice);
+            all += count;
+        }
+    });
+    return double(all) < most;
+}
+
 // By the bytes that a product reads, and by what the loop over the rows spends on their ends.
 template <class T, class I> Storage choose_storage(const Csr<T, I>& a)
 {
-    double entries = 0, padded_rows = 0;
-    for (i64 row = 0; row < a.rows; ++row) {
-        const i64 length = std::max<i64>(a.end(row) - a.begin(row), 0), unit = length > 4 ? 8 : 4;
-        entries += double(length);
-        padded_rows += double((ceil_div(length, unit) + 1) * unit);
+    const i64 slices = ceil_div(a.rows, slice_height);
+    i64 entries = 0, padded_rows = 0, places = 0;
+    for (i64 row = 0, longest = 0; row < a.rows; ++row) {
+        const i64 length = std::max<i64>(a.end(row) - a.begin(row), 0);
+        longest = row % slice_height == 0 ? length : std::max(longest, length);
+        entries += length;
+        padded_rows += length > 4 ? (ceil_div(length, 8) + 1) * 8 : (ceil_div(length, 4) + 1) * 4;
+        if (row % slice_height == slice_height - 1 || row == a.rows - 1) places += longest * slice_height;
     }
     constexpr double index = sizeof(I), value = sizeof(T);
-    const double rows = double(a.rows), slices = double(ceil_div(a.rows, slice_height));
-    const double csr_bytes = entries * (index + value) + index * (rows + 1);
-    const double diagonals = double(count_runs(a, Runs::by_diagonal).back());
-    if (index * (slices + diagonals + 1) + slice_height * value * diagonals < most_bytes_by_diagonal * csr_bytes)
+    const double csr_bytes = double(entries) * (index + value) + index * double(a.rows + 1);
+    const double most_diagonals =
+        (most_bytes_by_diagonal * csr_bytes - index * double(slices + 1)) / (index + slice_height * value);
+    // A slice has at least the diagonals of its longest row.
+    if (double(places / slice_height) < most_diagonals && has_fewer_diagonals(a, most_diagonals))
         return Storage::by_diagonal;
-    const double places = double(count_runs(a, Runs::by_place).back() * slice_height);
-    if (places * (index + value) + index * (slices + 1) < csr_bytes) return Storage::by_place;
-    const bool pays = padded_rows >= least_gain_by_place * places && places <= most_padding_by_place * entries &&
-                      entries >= least_mean_row * rows;
+    if (double(places) * (index + value) + index * double(slices + 1) < csr_bytes) return Storage::by_place;
+    const bool pays = double(padded_rows) >= least_gain_by_place * double(places) &&
+                      double(places) <= most_padding_by_place * double(entries) &&
+                      double(entries) >= least_mean_row * double(a.rows);
     return pays ? Storage::by_place : Storage::rows;
 }
 
