@@ -35,9 +35,9 @@ void multiply_slices(const Handle<I>& a, const OpHint<I>& hint, const Operands<T
 // Lines that are longer or shorter than the one before them.
 template <class I> i64 uneven_lines(const FormatRecord<I>& a)
 {
-    i64 count = 0, before = 0;
-    for (i64 line = 0; line < a.rows; ++line)
-        count += std::exchange(before, i64(a.rows_end[line]) - a.rows_start[line]) != before;
+    i64 count = 0;
+    for (i64 line = 1; line < a.rows; ++line)
+        count += a.rows_end[line] - a.rows_start[line] != a.rows_end[line - 1] - a.rows_start[line - 1];
     return count;
 }
 

@@ -84,7 +84,7 @@ template <class T, class I> Storage choose_storage(const Csr<T, I>& a)
     const double csr_bytes = double(entries) * (index + value) + index * double(a.rows + 1);
     const double most_diagonals =
         (most_bytes_by_diagonal * csr_bytes - index * double(slices + 1)) / (index + slice_height * value);
-    // A slice has at least the diagonals of its longest row.
+    // But for repeated entries, a slice has at least the diagonals of its longest row.
     if (double(places / slice_height) < most_diagonals && has_fewer_diagonals(a, most_diagonals))
         return Storage::by_diagonal;
     if (double(places) * (index + value) + index * double(slices + 1) < csr_bytes) return Storage::by_place;
