@@ -31,13 +31,10 @@ public:
     // x becomes the best solution that is found. The status is `singular` if that isn't good.
     Outcome finish(T* x, const T* b)
     {
-        Outcome outcome;
+        failure_ = status::ok;
         measure(x, b);
-        try {
-            outcome.steps = iterate(x, b);
-        } catch (const NoMemory&) {
-            failure_ = status::no_memory;
-        }
+        Outcome outcome;
+        if (!is_solution(b, false) && has_gmres()) outcome.steps = iterate(x, b);
         outcome.error = error_;
         if (!is_solution(b, true)) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
@@ -60,12 +57,20 @@ private:
         row_size_ = parts_.row_sizes(x);
     }
 
+    // Its vectors are what memory may be short of. Some solutions are good without it.
+    bool has_gmres()
+    try {
+        if (!gmres_) gmres_.emplace(system_);
+        return true;
+    } catch (const NoMemory&) {
+        failure_ = status::no_memory;
+        return false;
+    }
+
     // Returns the steps.
     i64 iterate(T* x, const T* b)
     {
         constexpr int most_cycles = 10;
-        if (!gmres_) gmres_.emplace(system_);
-        failure_ = status::ok;
         Array<T> trial(n_);
         i64 steps = 0;
         for (int cycle = 0; cycle < most_cycles && !is_solution(b, false); ++cycle) {
