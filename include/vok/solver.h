@@ -44,10 +44,11 @@
  * asked for. The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without
  *
  *   those whose |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's
- *   equations connect were as large as the largest of them, in the units of the scaling. Where there is no scaling
- *   and pivots were replaced, such rows count;
- *   those whose |r| is below 100 epsilons of the largest |b|, if half of their digits are right: among equations that
- *   depend on each other, rounding may have made some that contradict the others.
+ *   equations connect were as large as the largest of them, in the units of the scaling;
+ *   those whose |r| is below 100 epsilons of the largest |b| that the equations connect, if two thirds of the digits are
+ *   right: rounding may have made equations that follow from each other contradict each other.
+ *
+ * Where there is no scaling and pivots were replaced, all rows count.
  *
  * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
  * error of |A| |x|. VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is

@@ -13,8 +13,8 @@ namespace vok::solver {
 //   c(k) = the factor's answer to v(k) size,   op(A) c(k) / size = h(0, k) v(0) + ... + h(k + 1, k) v(k + 1)
 //
 // with orthonormal v. x - y(0) c(0) - ... - y(k) c(k) then has the least residual where y makes | |R| e(0) - H y |
-// least. A correction that A takes to nothing but rounding errors ends the method: with it, x could grow without an
-// end.
+// least. A correction that A takes to little more than rounding errors is the last, and in doubt: with it, x can grow
+// without an end, but a regular matrix may need it.
 template <class T> class Gmres {
 public:
     static constexpr i64 most_steps = 30;  // in a cycle
@@ -36,23 +36,36 @@ public:
                    bound_.size() * sizeof(Real<T>));
     }
 
-    // Corrects x, whose residual is r, until the measured residual is down at `goal`. Returns the steps, each of which
-    // took a solve. Sizes are positive.
-    i64 run_cycle(const T* r, const Real<T>* size, Real<T> goal, T* x)
+    // Goes on from an x with the residual r until the measured residual is down at `goal`. Returns the steps, each of
+    // which took a solve. Sizes are positive.
+    i64 run_cycle(const T* r, const Real<T>* size, Real<T> goal)
     {
         failure_ = status::ok;
+        steps_ = 0;
+        ends_in_doubt_ = false;
         T* const first = vector(0);
         for (i64 i = 0; i < n_; ++i) first[i] = r[i] / size[i];
         const Real<T> norm = threaded::nrm2(n_, first, 1);
         if (!(norm > goal) || std::isinf(norm)) return 0;
         threaded::scal(n_, T(1 / norm), first, 1);
         rest_[0] = norm;
-        i64 steps = 0;
-        while (steps < most_steps && std::abs(rest_[steps]) > goal && find_correction(steps, size) &&
-               take_in(steps, size))
-            ++steps;
-        correct(steps, x);
-        return steps;
+        while (steps_ < most_steps && !ends_in_doubt_ && std::abs(rest_[steps_]) > goal &&
+               find_correction(steps_, size) && take_in(steps_, size))
+            ++steps_;
+        return steps_;
+    }
+    bool ends_in_doubt() const { return ends_in_doubt_; }
+
+    // Corrects x by the first steps of the latest cycle.
+    void correct(i64 steps, T* x)
+    {
+        T y[most_steps];
+        std::copy_n(rest_, steps, y);
+        for (i64 k = steps - 1; k >= 0; --k) {
+            y[k] /= h_[k][k];
+            for (i64 j = 0; j < k; ++j) y[j] -= h_[k][j] * y[k];
+        }
+        threaded::gemv('N', n_, steps, T(-1), corrections_.data(), n_, y, 1, T(1), x, 1);
     }
 
     // The status of the solve that ended the latest cycle early, if one did.
@@ -95,21 +108,12 @@ private:
         rotation_[k] = Rotation(h[k], norm);
         T below = norm;
         rotation_[k].turn(h[k], below);
-        if (!(std::abs(h[k]) > rounding_errors) || !std::isnormal(std::abs(h[k]))) return false;
+        if (!std::isnormal(std::abs(h[k]))) return false;
+        ends_in_doubt_ = std::abs(h[k]) <= rounding_errors;
         rest_[k + 1] = 0;
         rotation_[k].turn(rest_[k], rest_[k + 1]);
         if (norm > 0) threaded::scal(n_, T(1 / norm), image, 1);
         return true;
-    }
-
-    // Solves the triangle that the rotations have made of H.
-    void correct(i64 steps, T* x)
-    {
-        for (i64 k = steps - 1; k >= 0; --k) {
-            rest_[k] /= h_[k][k];
-            for (i64 j = 0; j < k; ++j) rest_[j] -= h_[k][j] * rest_[k];
-        }
-        threaded::gemv('N', n_, steps, T(-1), corrections_.data(), n_, rest_, 1, T(1), x, 1);
     }
 
     // Turns (a, b), with b >= 0, into (a', 0).
@@ -139,6 +143,8 @@ private:
     const Array<T> zeros_;
     Array<Real<T>> bound_;  // |op(A)| |c(k)| / size
     i32 failure_ = status::ok;
+    i64 steps_ = 0;
+    bool ends_in_doubt_ = false;
     T h_[most_steps][most_steps + 1];  // by columns
     Rotation rotation_[most_steps];
     T rest_[most_steps + 1];  // |R| e(0), turned; the last is what is left

@@ -14,6 +14,7 @@ public:
         i32 status = status::ok;
         i64 steps = 0;
         double error = 0;
+        bool defeated_gmres = false;  // which found no solution in as many steps as a cycle has
     };
 
     // `limit` is the error of a good solution.
@@ -29,14 +30,24 @@ public:
     }
 
     // x becomes the best solution that is found. The status is `singular` if that isn't good.
-    Outcome finish(T* x, const T* b)
+    Outcome finish(T* x, const T* b, bool tries_gmres)
     {
         failure_ = status::ok;
-        measure(x, b);
+        clear_and_measure(x, b);
         Outcome outcome;
-        if (!is_solution(b, false) && has_gmres()) outcome.steps = iterate(x, b);
+        if (tries_gmres && !is_exact(b) && has_gmres()) {
+            const Array<T> first = is_solution(b) ? Array<T>(x, x + n_) : Array<T>();
+            iterate(x, b, outcome);
+            // It may have traded the rounding errors of one row for those of others.
+            if (!first.empty() && !is_solution(b)) {
+                std::ranges::copy(first, x);
+                clear_and_measure(x, b);
+            }
+        }
         outcome.error = error_;
-        if (!is_solution(b, true)) outcome.status = failure_ != status::ok ? failure_ : status::singular;
+        const bool is_solved = is_solution(b);
+        outcome.defeated_gmres = !is_solved && outcome.steps >= Gmres<T>::most_steps;
+        if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
     }
 
@@ -46,10 +57,11 @@ private:
     static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
     static constexpr bool is_single = sizeof(Real<T>) == 4;
     static constexpr Real<T> rounding_errors = 100 * epsilon;  // that a right solution may have
+    static constexpr Real<T> two_thirds_of_digits = is_single ? 2.4e-5 : 3.7e-11;
     // Where a solution underflows, its residual does so, too.
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
 
-    void measure(T* x, const T* b)
+    void clear_and_measure(T* x, const T* b)
     {
         parts_.clear_idle(x, b);
         system_.measure(1, x, b, residual_.data(), bound_.data(), exact_sums_);
@@ -67,28 +79,29 @@ private:
         return false;
     }
 
-    // Returns the steps.
-    i64 iterate(T* x, const T* b)
+    void iterate(T* x, const T* b, Outcome& outcome)
     {
         constexpr int most_cycles = 10;
         Array<T> trial(n_);
-        i64 steps = 0;
-        for (int cycle = 0; cycle < most_cycles && !is_solution(b, false); ++cycle) {
+        for (int cycle = 0; cycle < most_cycles && !is_exact(b); ++cycle) {
             const Array<Real<T>> sizes = sizes_of_rows(b);
             const Norms before = norms(sizes);
-            std::copy_n(x, n_, trial.begin());
-            const i64 taken = gmres_->run_cycle(residual_.data(), sizes.data(), epsilon, trial.data());
-            steps += taken;
+            const i64 steps = gmres_->run_cycle(residual_.data(), sizes.data(), epsilon);
             failure_ = gmres_->failure();
-            if (taken == 0) break;
-            measure(trial.data(), b);
-            if (!norms(sizes).are_halved(before)) {
-                measure(x, b);
-                break;
-            }
-            std::ranges::copy(trial, x);
+            outcome.steps += steps;
+            const auto gains = [&](i64 of_steps, double factor) {
+                if (of_steps == 0) return false;
+                std::copy_n(x, n_, trial.begin());
+                gmres_->correct(of_steps, trial.data());
+                clear_and_measure(trial.data(), b);
+                if (!norms(sizes).are_below(before, factor)) return false;
+                std::ranges::copy(trial, x);
+                return true;
+            };
+            const bool in_doubt = gmres_->ends_in_doubt();
+            if ((in_doubt && gains(steps, 0.1)) || gains(steps - in_doubt, 0.5)) continue;
+            return clear_and_measure(x, b);
         }
-        return steps;
     }
 
     // By which the equations are measured during a cycle.
@@ -102,14 +115,14 @@ private:
         return sizes;
     }
 
-    // A solution that only grows looks ever better beside its own size. So a cycle counts if it halves the residual by
+    // A solution that only grows looks ever better beside its own size. So a cycle counts if it lowers the residual by
     // a measure from before it: neither the sizes that the rows had nor the units of the scaling suit all systems.
     struct Norms {
         double by_size = 0, by_unit = 0;
 
-        bool are_halved(const Norms& before) const
+        bool are_below(const Norms& before, double factor) const
         {
-            return by_size < before.by_size / 2 || by_unit < before.by_unit / 2;
+            return by_size < factor * before.by_size || by_unit < factor * before.by_unit;
         }
     };
     Norms norms(const Array<Real<T>>& sizes) const
@@ -125,22 +138,24 @@ private:
 
     double weight(i64 i) const { return system_.weights ? system_.weights[i] : 1; }
 
-    // Whether x, as it was measured last, is good. Once nothing more is gained, rounding errors are forgiven.
-    bool is_solution(const T* b, bool forgives) const
+    // What follows is about x as it was measured last.
+    bool is_exact(const T* b) const { return error_ <= limit_ && parts_.outweighs_rounding(b, row_size_); }
+
+    // Forgives rounding errors, once nothing more is gained.
+    bool is_solution(const T* b) const
     {
-        if (!parts_.counts(b, row_size_)) return false;
-        Real<T> largest = 0;
-        for (i64 i = 0; i < n_; ++i) largest = std::max(largest, std::abs(b[i]));
+        if (!parts_.outweighs_rounding(b, row_size_)) return false;
         // Without a scaling, units may hide what replaced pivots did.
-        forgives = forgives && (system_.units || system_.replaced == 0);
+        const bool forgives = system_.units || system_.replaced == 0;
+        const Array<Real<T>> largest = parts_.largest_beside(b);
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> r = std::abs(residual_[i]), size = bound_[i] + std::abs(b[i]);
             if (!std::isfinite(r)) return false;
             if (r <= limit_ * size || r <= underflow) continue;
-            const bool may_be_rounding = forgives && r <= rounding_errors * row_size_[i];
-            // Of equations that depend on each other, rounding may have made some that contradict the others.
-            const bool may_be_redundant = r <= rounding_errors * largest && r <= std::sqrt(epsilon) * size;
-            if (!may_be_rounding && !may_be_redundant) return false;
+            const bool may_be_rounding = r <= rounding_errors * row_size_[i];
+            // Rounding may have made equations that follow from each other contradict each other.
+            const bool may_be_redundant = r <= rounding_errors * largest[i] && r <= two_thirds_of_digits * size;
+            if (!forgives || (!may_be_rounding && !may_be_redundant)) return false;
         }
         return true;
     }

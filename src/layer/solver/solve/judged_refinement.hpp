@@ -138,10 +138,14 @@ private:
         const i64 count = std::ssize(hard), runners = system_.shares_columns ? runners_for(count) : 1;
         std::vector<std::optional<Hard>> workspace(runners);
         std::vector<typename Hard::Outcome> outcomes(count);
-        run_parallel(count, runners, [&](i64 k, i64 runner) {
+        const auto finish = [&](i64 k, i64 runner, bool tries_gmres) {
             if (!workspace[runner]) workspace[runner].emplace(system_, parts, limit_, rule_.extended);
-            outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_);
-        });
+            outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
+        };
+        // A matrix that defeats GMRES for one of them defeats it for all.
+        finish(0, 0, true);
+        const bool tries_gmres = !outcomes[0].defeated_gmres;
+        run_parallel(count - 1, runners, [&](i64 k, i64 runner) { finish(k + 1, runner, tries_gmres); });
 
         i64 most_steps = 0;
         for (i64 k = 0; k < count; ++k) {

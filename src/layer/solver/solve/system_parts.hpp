@@ -51,16 +51,24 @@ public:
 
     // Whether b is more than rounding errors of such sizes, in each part where it isn't 0. Else x has only grown along
     // what A takes to almost 0.
-    bool counts(const T* b, const Array<Real<T>>& sizes) const
+    bool outweighs_rounding(const T* b, const Array<Real<T>>& sizes) const
     {
-        enum : char { is_driven = 1, counts = 2 };
-        Array<char> state(count_, 0);
+        Array<char> is_driven(count_, 0), is_heavy(count_, 0);
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> own = std::abs(b[i]);
-            if (own > 0) state[of_row_[i]] |= is_driven;
-            if (own > std::numeric_limits<Real<T>>::epsilon() * sizes[i]) state[of_row_[i]] |= counts;
+            if (own > 0) is_driven[of_row_[i]] = 1;
+            if (own > std::numeric_limits<Real<T>>::epsilon() * sizes[i]) is_heavy[of_row_[i]] = 1;
         }
-        return std::ranges::find(state, is_driven) == state.end();
+        return is_driven == is_heavy;
+    }
+
+    // For each row, the size of the largest entry that b has in its part.
+    Array<Real<T>> largest_beside(const T* b) const
+    {
+        Array<Real<T>> largest(count_, 0), result(n_);
+        for (i64 i = 0; i < n_; ++i) largest[of_row_[i]] = std::max(largest[of_row_[i]], std::abs(b[i]));
+        for (i64 i = 0; i < n_; ++i) result[i] = largest[of_row_[i]];
+        return result;
     }
 
 private:
