@@ -7,7 +7,7 @@
 
 namespace vok::core::small {
 
-constexpr i64 gemm_limit = 8;
+template <class T> constexpr i64 gemm_limit = is_complex<T> ? 5 : 8;
 
 // C := alpha op(A) op(B) + beta C, with no size above `gemm_limit`.
 template <class T>
@@ -15,13 +15,13 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, T alpha, const T* a, i6
           T* c, i64 ldc)
 {
     if (m < 1 || n < 1) return;
-    const auto load = [](Matrix<T, gemm_limit>& matrix, char trans, i64 rows, i64 columns, const T* from, i64 ld) {
+    const auto load = [](Matrix<T, gemm_limit<T>>& matrix, char trans, i64 rows, i64 columns, const T* from, i64 ld) {
         if (blas::as_stored(trans))
             matrix.load(rows, columns, from, ld);
         else
             matrix.load_transposed(blas::is(trans, 'C'), rows, columns, from, ld);
     };
-    Matrix<T, gemm_limit> left, right, result;
+    Matrix<T, gemm_limit<T>> left, right, result;
     load(left, transa, m, k, a, lda);
     load(right, transb, k, n, b, ldb);
     for (i64 j = 0; j < n; ++j) {

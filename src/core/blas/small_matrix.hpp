@@ -118,25 +118,24 @@ template <class T, int high, int wide> void subtract_tile(i64 k, const T* a, con
 {
     using L = Lanes<T>;
     typename L::Vector sum[wide][high], imaginary[wide][high] = {};
-    for (int j = 0; j < wide; ++j)
-        for (int v = 0; v < high; ++v) sum[j][v] = L::load(c + j * ld<T> + v * L::count);
+    const auto each = [](const auto& f) { unrolled<wide>([&](int j) { unrolled<high>([&](int v) { f(j, v); }); }); };
+    each([&](int j, int v) { sum[j][v] = L::load(c + j * ld<T> + v * L::count); });
     for (i64 p = 0; p < k; ++p) {
         typename L::Vector column[high];
-        for (int v = 0; v < high; ++v) column[v] = L::load(a + p * ld<T> + v * L::count);
-        for (int j = 0; j < wide; ++j)
-            for (int v = 0; v < high; ++v)
-                if constexpr (is_complex<T>) {
-                    sum[j][v] -= column[v] * b[p + j * ld<T>].real();
-                    imaginary[j][v] -= column[v] * b[p + j * ld<T>].imag();
-                } else {
-                    sum[j][v] -= column[v] * b[p + j * ld<T>];
-                }
+        unrolled<high>([&](int v) { column[v] = L::load(a + p * ld<T> + v * L::count); });
+        each([&](int j, int v) {
+            if constexpr (is_complex<T>) {
+                sum[j][v] -= column[v] * b[p + j * ld<T>].real();
+                imaginary[j][v] -= column[v] * b[p + j * ld<T>].imag();
+            } else {
+                sum[j][v] -= column[v] * b[p + j * ld<T>];
+            }
+        });
     }
-    for (int j = 0; j < wide; ++j)
-        for (int v = 0; v < high; ++v) {
-            if constexpr (is_complex<T>) sum[j][v] += L::turned(imaginary[j][v]);
-            L::store(c + j * ld<T> + v * L::count, sum[j][v]);
-        }
+    each([&](int j, int v) {
+        if constexpr (is_complex<T>) sum[j][v] += L::turned(imaginary[j][v]);
+        L::store(c + j * ld<T> + v * L::count, sum[j][v]);
+    });
 }
 
 template <class T, int wide> void subtract_columns(i64 m, i64 k, const T* a, const T* b, T* c)

@@ -21,10 +21,20 @@ template <class T> bool has_reciprocal(T x)
     return magnitude(x) >= least && magnitude(x) <= 1 / least;
 }
 
+// 1 / x. The usual complex division guards against an overflow on its way, which hardly a number needs.
+template <class T> T reciprocal(T x)
+{
+    if constexpr (is_complex<T>) {
+        const Real<T> most = std::ldexp(Real<T>(1), std::numeric_limits<Real<T>>::max_exponent / 2 - 2);
+        if (magnitude(x) < most && magnitude(x) > 1 / most) return conjugate(x) * (1 / std::norm(x));
+    }
+    return T(1) / x;
+}
+
 template <class T> void divide(i64 n, T* x, T divisor)
 {
     if (has_reciprocal(divisor)) {
-        const T factor = T(1) / divisor;
+        const T factor = reciprocal(divisor);
         for (i64 i = 0; i < n; ++i) x[i] = product(x[i], factor);
     } else {
         for (i64 i = 0; i < n; ++i) x[i] /= divisor;
@@ -39,7 +49,7 @@ public:
     {
         n = std::min(n, leaf<T>);
         T columns[leaf<T>][leaf<T>] = {};
-        for (i64 i = 0; i < leaf<T>; ++i) reciprocals_[i] = unit || i >= n ? T(1) : T(1) / a[i + i * ld<T>];
+        for (i64 i = 0; i < leaf<T>; ++i) reciprocals_[i] = unit || i >= n ? T(1) : reciprocal(a[i + i * ld<T>]);
         for (i64 p = 0; p < n; ++p)
             for (i64 i = lower ? p + 1 : 0; i < (lower ? n : p); ++i) columns[p][i] = a[i + p * ld<T>];
         for (int v = 0; v < vectors; ++v) scale_[v] = L::load(reciprocals_ + v * L::count);
@@ -227,6 +237,9 @@ template <class T> i64 getrf(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
     return status;
 }
 
+// Beyond a few columns, the kernel for large real matrices is as quick on small ones.
+template <class T> constexpr bool potrf_pays(i64 n) { return n <= (is_complex<T> ? limit : leaf<T>); }
+
 template <class T> i64 potrf(char uplo, i64 n, T* a, i64 lda)
 {
     const bool upper = blas::is(uplo, 'U');
@@ -244,9 +257,47 @@ template <class T> i64 potrf(char uplo, i64 n, T* a, i64 lda)
     return status;
 }
 
+// The solve for one right side, without a copy of the factors.
+template <class T> void solve_one(char trans, i64 n, const T* a, i64 lda, const i64* ipiv, T* b)
+{
+    if (blas::as_stored(trans)) {
+        const auto subtract = [&](i64 column, i64 first, i64 last) {
+            const T known = b[column];
+            for (i64 i = first; i < last; ++i) b[i] -= product(a[i + column * lda], known);
+        };
+        for (i64 i = 0; i < n && ipiv; ++i) std::swap(b[i], b[ipiv[i] - 1]);
+        for (i64 j = 0; j < n; ++j) subtract(j, j + 1, n);
+        for (i64 j = n - 1; j >= 0; --j) {
+            divide(1, b + j, a[j + j * lda]);
+            subtract(j, 0, j);
+        }
+        return;
+    }
+    const auto element = [&, conjugated = blas::is(trans, 'C')](i64 i, i64 j) {
+        return conjugated ? conjugate(a[i + j * lda]) : a[i + j * lda];
+    };
+    for (i64 j = 0; j < n; ++j) {
+        for (i64 i = 0; i < j; ++i) b[j] -= product(element(i, j), b[i]);
+        divide(1, b + j, element(j, j));
+    }
+    for (i64 j = n - 1; j >= 0; --j)
+        for (i64 i = j + 1; i < n; ++i) b[j] -= product(element(i, j), b[i]);
+    for (i64 i = n - 1; i >= 0 && ipiv; --i) std::swap(b[i], b[ipiv[i] - 1]);
+}
+
+// With several right sides in single precision, the kernels for large matrices are quicker beyond a few columns.
+template <class T> constexpr bool getrs_pays(i64 n, i64 nrhs)
+{
+    return fits(n, nrhs) && (nrhs == 1 || n <= leaf<T> || !std::is_same_v<T, float>);
+}
+
 // Solves with the factors of getrf, or with factors without interchanges when ipiv is null.
 template <class T> void getrs(char trans, i64 n, i64 nrhs, const T* a, i64 lda, const i64* ipiv, T* b, i64 ldb)
 {
+    if (nrhs == 1 || n <= 2) {
+        for (i64 j = 0; j < nrhs; ++j) solve_one(trans, n, a, lda, ipiv, b + j * ldb);
+        return;
+    }
     const bool plain = blas::as_stored(trans);
     Matrix<T> lu, x;
     if (plain)

@@ -68,7 +68,7 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
         const i64 pieces = pieces_lasting(nanoseconds, size, crew.threads());
         // The small kernel checks nothing, and reads A and B even if alpha is 0.
         const bool tiny = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&
-                          std::max({all.m, all.n, all.k}) <= core::small::gemm_limit;
+                          std::max({all.m, all.n, all.k}) <= core::small::gemm_limit<T>;
         const auto multiply = [&](i64 i) {
             if (vectors)
                 core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);

@@ -126,7 +126,7 @@ void potrf_batch_strided(const char* name, char uplo, i64 n, T* a, i64 lda, i64 
         return;
     if (n == 0) return;
     batch.run(lu_duration<T>(n, n) / 2, [&](i64 i) {
-        if (small::fits(n, n)) return small::potrf(uplo, n, a + i * stride_a, lda);
+        if (small::potrf_pays<T>(n)) return small::potrf(uplo, n, a + i * stride_a, lda);
         i64 status = 0;
         if (few(batch_size))
             threaded::potrf(uplo, n, a + i * stride_a, lda, &status);

@@ -37,7 +37,7 @@ void getrs_batch_strided(const char* name, char trans, i64 n, i64 nrhs, const T*
         const i64* const interchanges = pivots.read(i, ipiv.address(i * stride_ipiv));
         T* const x = b + i * stride_b;
         i64 status = 0;
-        if (small::fits(n, nrhs))
+        if (small::getrs_pays<T>(n, nrhs))
             small::getrs(trans, n, nrhs, lu, lda, interchanges, x, ldb);
         else
             core::getrs(trans, n, nrhs, lu, lda, interchanges, x, ldb, &status);
@@ -64,7 +64,7 @@ void getrsnp_batch_strided(const char* name, char trans, i64 n, i64 nrhs, const 
     batch.run(solve_duration<T>(n, nrhs), [&](i64 i) {
         const T* const lu = a + i * stride_a;
         T* const x = b + i * stride_b;
-        if (small::fits(n, nrhs)) {
+        if (small::getrs_pays<T>(n, nrhs)) {
             small::getrs(trans, n, nrhs, lu, lda, nullptr, x, ldb);
         } else {
             threaded::trsm('L', plain ? 'L' : 'U', trans, plain ? 'U' : 'N', n, nrhs, T(1), lu, lda, x, ldb);
