@@ -221,8 +221,8 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
 {
     using R = TypeParam;
     using C = std::complex<R>;
-    const i64 count = 11;
-    for (const i64 n : {1, 2, 9, 16}) {
+    const ThreadCap cap(3);
+    for (const auto& [n, count] : {std::pair<i64, i64>{1, 11}, {2, 11}, {9, 11}, {16, 5000}, {66, 1}, {75, 1}}) {
         const auto descriptor = create({n}, true, VOK_DFT_IN_PLACE);
         descriptor->batch = {count, n, n};
         descriptor->node->user_backward_scale = 1 / double(n);

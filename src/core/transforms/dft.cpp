@@ -188,27 +188,31 @@ template <class R> void transform_real(const vok_dft_node& top, Complex<R>* x, R
 // Real values to real values, one dimension: a line of n holds Re 0, Re 1, Im 1, Re 2 ... of its spectrum.
 template <class R> void transform_packed(const vok_dft_node& top, Direction direction, R* x, R* y, i64 count)
 {
-    const i64 n = top.length, half = n / 2 + 1;
-    Axes axes = replaced_axes_of(top, count);
-    Array<Complex<R>> spectrum(half * count);
-    const auto each_packed = [&, step = axes[0].in, distance = axes[1].in](R* packed, const auto& body) {
-        for (i64 line = 0; line < count; ++line)
-            for (i64 k = 0; k < n; ++k) {
-                R* const parts = reinterpret_cast<R*>(&spectrum[line * half + (k + 1) / 2]);
-                body(packed[line * distance + k * step], parts[k && k % 2 == 0]);
+    const EngineOf<R>& engine = engine_of<R>(top);
+    const R scale = scale_of<R>(top, direction);
+    const Team team{top.hooks};
+    const LineSet set(replaced_axes_of(top, count), 0);
+    if (engine.real_single)
+        return each_single_line<R>(
+            top, team, set, engine.real_single->packed_room(), x, y,
+            [&](Team own, auto... lines) { engine.real_single->run_packed(own, direction, scale, lines...); });
+    const RealPlan<R>& plan = *engine.real_plan;
+    set.each_group(
+        team, x, y, plan.lanes(), [&] { return Workspace<R>(plan.room()); },
+        [&, n = top.length](Lines<R> from, Lines<R> to, i64 count, R* workspace) {
+            const i64 lanes = plan.lanes();
+            if (direction == Direction::forward) {
+                Groups<R>{workspace, lanes}.load(n, from, count);
+                plan.forward(workspace);
+                Groups<R>{workspace, lanes}.store(n, plan.packed_order(), scale, to, count);
+            } else {
+                // One Vector on, all values but the first stand where their points have them.
+                Groups<R>{workspace + lanes, lanes}.load(n, from, count);
+                std::copy_n(workspace + lanes, lanes, workspace);
+                plan.backward(workspace);
+                Groups<R>{workspace, lanes}.store(n, plan.value_order(), scale, to, count);
             }
-    };
-    if (direction == Direction::forward) {
-        axes[0].out = 1;
-        axes[1].out = half;
-        transform_real_lines<R>(top, axes, x, spectrum.data());
-        each_packed(y, [](R& packed, R part) { packed = part; });
-    } else {
-        axes[0].in = 1;
-        axes[1].in = half;
-        each_packed(x, [](R packed, R& part) { part = packed; });
-        transform_real_lines<R>(top, axes, spectrum.data(), y);
-    }
+        });
 }
 
 // No exception leaves an exported function.

@@ -277,14 +277,17 @@ RealPlan<R>::RealPlan(i64 length, i64 lanes)
     : length_(length),
       plan_(length % 2 ? length : length / 2, lanes),
       point_order_(length / 2 + 1),
+      packed_order_(length),
       value_order_(length)
 {
     const i64 *const forward = plan_.order(Direction::forward), *const backward = plan_.order(Direction::backward);
     std::copy_n(forward, (length + 1) / 2, point_order_.begin());
     for (i64 k = 0; k < length; ++k) value_order_[k] = length % 2 ? 2 * backward[k] : 2 * backward[k / 2] + k % 2;
-    if (length % 2) return;
-    turns_ = untangling_turns<R>(length);
-    point_order_.back() = plan_.room() / (2 * lanes);
+    if (length % 2 == 0) {
+        turns_ = untangling_turns<R>(length);
+        point_order_.back() = plan_.room() / (2 * lanes);
+    }
+    for (i64 k = 0; k < length; ++k) packed_order_[k] = 2 * point_order_[(k + 1) / 2] + (k && k % 2 == 0);
 }
 
 template <class R> void RealPlan<R>::forward(R* values) const

@@ -77,6 +77,8 @@ public:
     // From one Vector for each value to the spectrum, whose point k is left at point_order()[k].
     void forward(R* values) const;
     const i64* point_order() const { return point_order_.data(); }
+    // The same for the values of a packed spectrum, each of which is left in a Vector.
+    const i64* packed_order() const { return packed_order_.data(); }
 
     // From the spectrum to the values, of which number k is left in the Vector at value_order()[k]. The points that
     // are their own mirror image count as real.
@@ -87,7 +89,7 @@ private:
     i64 length_;
     Plan<R> plan_;
     Array<std::complex<R>> turns_;
-    Array<i64> point_order_, value_order_;
+    Array<i64> point_order_, packed_order_, value_order_;
 };
 
 }  // namespace vok::core::fft

@@ -197,6 +197,24 @@ void SingleRealLine<R>::run(Team team, R scale, const Complexes& from, const Lin
     if (to.step != 1) each_index(team, n, [=](i64 k) { to.x[k * to.step] = values[k]; });
 }
 
+// All values of a packed spectrum but the first stand one place before those of the points.
+template <class R>
+void SingleRealLine<R>::run_packed(Team team, Direction direction, R scale, const Lines<R>& from, const Lines<R>& to,
+                                   Complex<R>* workspace) const
+{
+    const Complexes spectrum{workspace + room(), 1};
+    R* const parts = reinterpret_cast<R*>(spectrum.x);
+    if (direction == Direction::forward) {
+        run(team, scale, from, spectrum, workspace);
+        to.x[0] = parts[0];
+        each_index(team, length_ - 1, [=](i64 k) { to.x[(k + 1) * to.step] = parts[k + 2]; });
+    } else {
+        parts[0] = from.x[0];
+        each_index(team, length_ - 1, [=](i64 k) { parts[k + 2] = from.x[(k + 1) * from.step]; });
+        run(team, scale, spectrum, to, workspace);
+    }
+}
+
 template class SingleLine<float>;
 template class SingleLine<double>;
 template class SingleRealLine<float>;

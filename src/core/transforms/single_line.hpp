@@ -64,6 +64,11 @@ public:
     // Backward. The points that are their own mirror image count as real.
     void run(Team team, R scale, const Complexes& from, const Lines<R>& to, std::complex<R>* workspace) const;
 
+    // Between values and a packed spectrum, in a workspace of packed_room().
+    void run_packed(Team team, Direction direction, R scale, const Lines<R>& from, const Lines<R>& to,
+                    std::complex<R>* workspace) const;
+    i64 packed_room() const { return room() + length_ / 2 + 1; }
+
 private:
     void untangle_line(Team team, Direction direction, const Complexes& from, const Complexes& to) const;
 
