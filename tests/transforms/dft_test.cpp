@@ -16,6 +16,11 @@ namespace {
 
 using Lengths = std::vector<i64>;
 
+i64 points_of(const Lengths& lengths)
+{
+    return std::accumulate(lengths.begin(), lengths.end(), i64(1), std::multiplies<>());
+}
+
 struct Free {
     void operator()(vok_dft_descriptor* descriptor) const { vok_dft_free_descriptor(descriptor); }
 };
@@ -125,10 +130,7 @@ protected:
         }
         return {values.begin(), values.end()};
     }
-    static i64 points(const Lengths& lengths)
-    {
-        return std::accumulate(lengths.begin(), lengths.end(), i64(1), std::multiplies<>());
-    }
+    static i64 points(const Lengths& lengths) { return points_of(lengths); }
     static R near(const Lengths& lengths)
     {
         return 100 * std::numeric_limits<R>::epsilon() * std::sqrt(R(points(lengths)));
@@ -252,101 +254,161 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
     EXPECT_EQ(Routines<R>::backward(plane, x.data()), VOK_DFT_NOT_SUPPORTED);
 }
 
-// A batch of lines, one behind the other or value by value in turns, with a gap that nothing may touch.
+enum class Layout { close, with_gaps, interleaved };
+
+// Lines or blocks, one behind the other or value by value in turns, with gaps that nothing may touch.
 struct Batch {
-    i64 n, count;
-    bool interleaved;
+    Lengths lengths;
+    i64 count;
+    Layout layout;
 
-    i64 step() const { return interleaved ? count + 1 : 1; }
-    i64 distance(i64 values) const { return interleaved ? 1 : values + 1; }
-
-    template <class T> std::vector<T> lay_out(const std::vector<std::vector<T>>& lines) const
+    // Along each dimension, and at the end from one block to the next.
+    Lengths strides() const
     {
-        const i64 values = i64(lines[0].size());
-        std::vector<T> all(size_t((values - 1) * step() + (count - 1) * distance(values) + 1), T(7));
-        for (i64 line = 0; line < count; ++line)
-            for (i64 k = 0; k < values; ++k)
-                all[size_t(k * step() + line * distance(values))] = lines[size_t(line)][size_t(k)];
+        const bool interleaved = layout == Layout::interleaved;
+        Lengths result{interleaved ? count + 1 : 1};
+        for (const i64 n : lengths) result.push_back(result.back() * n + (layout == Layout::with_gaps));
+        if (interleaved) result.back() = 1;
+        return result;
+    }
+    template <class T> std::vector<T> lay_out(const std::vector<std::vector<T>>& blocks) const
+    {
+        std::vector<T> all;
+        each_place([&](i64 block, i64 value, size_t place) {
+            all.resize(std::max(all.size(), place + 1), T(7));
+            all[place] = blocks[size_t(block)][size_t(value)];
+        });
         return all;
+    }
+    template <class Body> void each_place(const Body& body) const
+    {
+        const Lengths stride = strides();
+        const i64 values = points_of(lengths);
+        for (i64 block = 0; block < count; ++block)
+            for (i64 value = 0; value < values; ++value) {
+                i64 place = block * stride.back(), left = value;
+                for (size_t i = 0; i < lengths.size(); left /= lengths[i++]) place += left % lengths[i] * stride[i];
+                body(block, value, size_t(place));
+            }
     }
 };
 
-// Line 1 of each batch is hostile, and so are the imaginary parts that a real line's spectrum can't have.
-template <class T> void expect_each_line_by_itself(const Batch& batch, const auto& spectrum_of, Real<T> tolerance)
+// Block 1 of each batch is hostile, and so are the imaginary parts that a real line's spectrum can't have.
+template <class T> void expect_each_block_by_itself(const Batch& batch, const auto& spectrum_of, Real<T> tolerance)
 {
     using R = Real<T>;
     using C = std::complex<R>;
     constexpr bool real = std::is_same_v<T, R>;
-    const i64 n = batch.n, points = real ? n / 2 + 1 : n;
-    const auto descriptor = create({n}, real, VOK_DFT_OUT_OF_PLACE);
-    descriptor->dimension[0] = {n, batch.step(), batch.step(), {}};
-    descriptor->batch = {batch.count, batch.distance(n), batch.distance(points)};
+    const i64 n = batch.lengths[0], columns = real ? n / 2 + 1 : n;
+    Batch spectral = batch;
+    spectral.lengths[0] = columns;
+    const Lengths in = batch.strides(), out = spectral.strides();
+    const auto descriptor = create(batch.lengths, real, VOK_DFT_OUT_OF_PLACE);
+    for (size_t i = 0; i < batch.lengths.size(); ++i) descriptor->dimension[i] = {batch.lengths[i], in[i], out[i], {}};
+    descriptor->batch = {batch.count, in.back(), out.back()};
+
+    const std::vector<T> block =
+        random_values<T>(std::accumulate(batch.lengths.begin(), batch.lengths.end(), i64(1), std::multiplies<>()));
+    const std::vector<C> whole = spectrum_of(std::vector<C>(block.begin(), block.end()));
+    std::vector<C> spectrum;
+    for (size_t k = 0; k < whole.size(); ++k)
+        if (i64(k) % n < columns) spectrum.push_back(whole[k]);
     descriptor->node->user_forward_scale = 0.5;
-    descriptor->node->user_backward_scale = 2 / double(n);
+    descriptor->node->user_backward_scale = 2 / double(whole.size());
     ASSERT_EQ(Routines<R>::commit(descriptor->node, real), 0);
 
-    const auto line = random_values<T>(n);
-    const std::vector<C> spectrum = spectrum_of(std::vector<C>(line.begin(), line.end()));
-    std::vector<std::vector<T>> lines(size_t(batch.count), line);
-    std::vector<std::vector<C>> spectra(lines.size(), {spectrum.begin(), spectrum.begin() + points});
-    for (size_t i = 0; i < lines.size(); ++i) {
+    std::vector<std::vector<T>> blocks(size_t(batch.count), block);
+    std::vector<std::vector<C>> spectra(blocks.size(), spectrum);
+    for (size_t i = 0; i < blocks.size(); ++i) {
         const R factor = 1 - R(i) / R(batch.count);
-        for (T& value : lines[i]) value *= factor;
+        for (T& value : blocks[i]) value *= factor;
         for (C& point : spectra[i]) point *= factor / 2;
     }
-    const auto expect_all_but_line_1 = [&]<class U>(std::vector<U> result, const std::vector<std::vector<U>>& wanted) {
-        const i64 values = i64(wanted[0].size());
-        for (i64 k = 0; k < values && batch.count > 1; ++k)
-            result[size_t(k * batch.step() + batch.distance(values))] = wanted[1][size_t(k)];
-        expect_near(result, batch.lay_out(wanted), tolerance);
+    const auto expect_all_but_block_1 = [&](const Batch& as, auto result, const auto& wanted) {
+        as.each_place([&](i64 i, i64 value, size_t place) {
+            if (i == 1) result[place] = wanted[1][size_t(value)];
+        });
+        expect_near(result, as.lay_out(wanted), tolerance);
     };
     for (const R hostile : {R(1e30), nan_value<R>()}) {
-        auto given_lines = lines;
+        auto given_blocks = blocks;
         auto given_spectra = spectra;
         if (batch.count > 1) {
-            given_lines[1][0] = hostile;
+            given_blocks[1][0] = hostile;
             given_spectra[1][0] = hostile;
         }
         for (auto& given : given_spectra) {
-            if (real) given[0].imag(hostile);
-            if (real && n % 2 == 0) given.back().imag(hostile);
+            if (!real || batch.lengths.size() > 1) break;
+            given[0].imag(hostile);
+            if (n % 2 == 0) given.back().imag(hostile);
         }
-        auto x = batch.lay_out(given_lines);
-        auto y = batch.lay_out(std::vector(lines.size(), std::vector(size_t(points), nan_value<C>())));
+        auto x = batch.lay_out(given_blocks);
+        auto y = spectral.lay_out(std::vector(blocks.size(), std::vector(spectrum.size(), nan_value<C>())));
         ASSERT_EQ(Routines<R>::forward(descriptor, x.data(), y.data()), 0);
-        expect_all_but_line_1(y, spectra);
-        x = batch.lay_out(std::vector(lines.size(), std::vector(size_t(n), nan_value<T>())));
-        y = batch.lay_out(given_spectra);
+        expect_all_but_block_1(spectral, y, spectra);
+        x = batch.lay_out(std::vector(blocks.size(), std::vector(block.size(), nan_value<T>())));
+        y = spectral.lay_out(given_spectra);
         ASSERT_EQ(Routines<R>::backward(descriptor, y.data(), x.data()), 0);
-        expect_all_but_line_1(x, lines);
+        expect_all_but_block_1(batch, x, blocks);
     }
 }
 
 // Lengths for each way: side by side or alone, even or odd, with a step for each factor or a convolution of the
-// line or of its rows.
-TYPED_TEST(Dft, EachLineOfABatchStandsByItself)
+// line or of its rows; and small blocks.
+TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
 {
     using R = TypeParam;
     const ThreadCap cap(3);
-    for (const i64 n : {1, 2, 6, 15, 26, 37, 74, 128, 250, 1000, 1024, 1031, 1155, 2062, 16 * 74, 4099}) {
+    for (const Lengths& lengths :
+         {Lengths{1}, {2},    {6},    {15},   {26},   {37},   {74},   {128},     {250},     {1000},      {1024},
+          {1031},     {1155}, {2062}, {1184}, {4099}, {4, 4}, {1, 7}, {5, 3, 2}, {6, 1, 8}, {16, 12, 10}}) {
         std::vector<std::complex<R>> given, spectrum;
-        const auto spectrum_of = [&](const std::vector<std::complex<R>>& line) {
-            return line == given ? spectrum : spectrum = this->expected({n}, given = line);
+        const auto spectrum_of = [&](const std::vector<std::complex<R>>& block) {
+            return block == given ? spectrum : spectrum = this->expected(lengths, given = block);
         };
         for (const bool real : {true, false})
             for (const i32 narrow : {0, 1})
                 for (const i64 count : {1, 3, 37})
-                    for (const bool interleaved : {false, true}) {
-                        SCOPED_TRACE(testing::Message()
-                                     << count << " of " << n << (real ? " real" : " complex")
-                                     << (interleaved ? " interleaved" : "") << (narrow ? " narrow" : ""));
+                    for (const Layout layout : {Layout::close, Layout::with_gaps, Layout::interleaved}) {
+                        SCOPED_TRACE(testing::Message() << count << " of " << testing::PrintToString(lengths)
+                                                        << (real ? " real" : " complex") << (narrow ? " narrow" : "")
+                                                        << " layout " << int(layout));
                         vok_core_test_use_narrow_vectors(narrow);
                         if (real)
-                            expect_each_line_by_itself<R>({n, count, interleaved}, spectrum_of, this->near({n}));
+                            expect_each_block_by_itself<R>({lengths, count, layout}, spectrum_of, this->near(lengths));
                         else
-                            expect_each_line_by_itself<std::complex<R>>({n, count, interleaved}, spectrum_of,
-                                                                        this->near({n}));
+                            expect_each_block_by_itself<std::complex<R>>({lengths, count, layout}, spectrum_of,
+                                                                         this->near(lengths));
                     }
+    }
+}
+
+// Rows that are replaced have room for their spectra, and so lie further apart than others.
+TYPED_TEST(Dft, RealBatchesInPlace)
+{
+    using R = TypeParam;
+    using C = std::complex<R>;
+    const i64 count = 9;
+    for (const Lengths& lengths : {Lengths{16}, {6, 5}, {5, 4, 3}}) {
+        SCOPED_TRACE(testing::PrintToString(lengths));
+        const i64 n = lengths[0], rows = this->points(lengths) / n * count, room = 2 * (n / 2 + 1);
+        const auto one = create(lengths, true, VOK_DFT_IN_PLACE), two = create(lengths, true, VOK_DFT_OUT_OF_PLACE);
+        for (const auto& descriptor : {one.get(), two.get()}) {
+            descriptor->batch.count = count;
+            descriptor->node->user_backward_scale = 1 / double(this->points(lengths));
+            ASSERT_EQ(Routines<R>::commit(descriptor->node, true), 0);
+        }
+        auto x = random_values<R>(rows * n);
+        std::vector<C> spectra(size_t(rows * room / 2)), y(spectra.size());
+        R* const values = reinterpret_cast<R*>(y.data());
+        for (i64 row = 0; row < rows; ++row) std::copy_n(&x[size_t(row * n)], n, values + row * room);
+        ASSERT_EQ(Routines<R>::forward(two, x.data(), spectra.data()), 0);
+        ASSERT_EQ(Routines<R>::forward(one, values, y.data()), 0);
+        expect_near(y, spectra, this->near(lengths));
+        ASSERT_EQ(Routines<R>::backward(one, y.data(), values), 0);
+        for (i64 row = 0; row < rows; ++row)
+            for (i64 k = 0; k < n; ++k)
+                ASSERT_NEAR(values[row * room + k], x[size_t(row * n + k)], this->near(lengths));
     }
 }
 

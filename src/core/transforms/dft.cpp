@@ -215,6 +215,14 @@ template <class R> void transform_packed(const vok_dft_node& top, Direction dire
         });
 }
 
+template <class R, class From, class To>
+void transform_blocks(const vok_dft_node& top, Direction direction, From* x, To* y, i64 count)
+{
+    R scale = 1;
+    for (const vok_dft_node* node = &top; node; node = node->next) scale *= scale_of<R>(*node, direction);
+    engine_of<R>(top).blocks->run({top.hooks}, direction, scale, x, y, count);
+}
+
 // No exception leaves an exported function.
 template <class Work> i32 status_of(const Work& work)
 try {
@@ -236,10 +244,12 @@ template <Direction direction, class From, class To> i32 compute(const vok_dft_n
             return VOK_DFT_NOT_SUPPORTED;
     }
     return status_of([&] {
-        if constexpr (from_real != to_real) {
-            transform_real(top, x, y, count);
-        } else if constexpr (from_real) {
+        if constexpr (from_real && to_real) {
             transform_packed(top, direction, x, y, count);
+        } else if (engine_of<R>(top).blocks) {
+            transform_blocks<R>(top, direction, x, y, count);
+        } else if constexpr (from_real || to_real) {
+            transform_real(top, x, y, count);
         } else {
             Axes axes = x == y ? replaced_axes_of(top, count) : axes_of(top, count, direction);
             transform_axes(&top, {top.hooks}, direction, axes, x, y);
@@ -333,8 +343,11 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
         __builtin_mul_overflow(bytes, std::max<i64>(top->count, 1), &bytes))
         return VOK_DFT_WRONG_LENGTH;
     return status_of([&] {
-        for (vok_dft_node* node = top; node; node = node->next)
-            install_engine<R>(*node, points / node->length * std::max<i64>(top->count, 1), real && node == top);
+        for (vok_dft_node* node = top; node; node = node->next) {
+            const i64 lines = points / node->length * std::max<i64>(top->count, 1), lanes = lanes_of_processor<R>();
+            EngineOf<R>& engine = install_engine<R>(*node, lines, real && node == top);
+            if (node == top && Blocks<R>::suit(*top, lanes)) engine.blocks.emplace(*top, real, lanes);
+        }
     });
 }
 

@@ -1,7 +1,9 @@
 #include "core/transforms/plan.hpp"
 
+#include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numeric>
 
 #include "core/transforms/lanes.hpp"
 
@@ -83,7 +85,7 @@ template <i64 fixed_radix, class R> void run_step(const Step<R>& step, i64 lengt
 {
     constexpr i64 most = fixed_radix ? fixed_radix : largest_factor;
     with_points(lanes, points, [&step, length]<class P>(P* x) {
-        const i64 radix = fixed_radix ? fixed_radix : step.radix, rest = step.rest;
+        const i64 radix = fixed_radix ? fixed_radix : step.radix, rest = step.rest, plain = step.plain;
         const Complex<R>*const twiddles = step.twiddles.data(), *const roots = step.roots.data();
         const auto run = [=](P* first, auto turn) {
             P a[most];
@@ -103,8 +105,8 @@ template <i64 fixed_radix, class R> void run_step(const Step<R>& step, i64 lengt
             for (i64 k = 1; k < radix; ++k) first[rest * k] = turn(a[k], k);
         };
         for (const P* const end = x + length; x != end; x += radix * rest) {
-            run(x, [](const P& a, i64) { return a; });
-            for (i64 p = 1; p < rest; ++p)
+            for (i64 p = 0; p < plain; ++p) run(x + p, [](const P& a, i64) { return a; });
+            for (i64 p = plain; p < rest; ++p)
                 run(x + p, [=](const P& a, i64 k) { return a * twiddles[p * (radix - 1) + k - 1]; });
         }
     });
@@ -136,6 +138,55 @@ i64 next_radix(i64 length)
     for (i64 radix = 3; radix <= largest_factor; radix += 2)
         if (length % radix == 0) return radix;
     return length == 2 ? 2 : std::countr_zero(uint64_t(length)) % 3 ? 4 : 8;
+}
+
+// From a real line of 2 * half values, transformed as complex ones (see untangle), to its spectrum and back. The two
+// may stand in one place.
+template <class P, class R>
+void untangle_line(i64 half, const i64* order, i64 last, const Complex<R>* turns, const P* x, P* spectrum)
+{
+    const P first = x[order[0]];
+    spectrum[order[0]] = P::real(first.re + first.im);
+    spectrum[last] = P::real(first.re - first.im);
+    for (i64 k = 1; k <= half / 2; ++k) {
+        P low = x[order[k]] * R(0.5), high = x[order[half - k]] * R(0.5);
+        untangle(low, high, turns[k]);
+        spectrum[order[k]] = low;
+        spectrum[order[half - k]] = high;
+    }
+}
+
+template <class P, class R> void tangle_line(i64 half, const Complex<R>* turns, const P* spectrum, P* x)
+{
+    const P first = spectrum[0], last = spectrum[half];
+    x[0] = {first.re + last.re, first.re - last.re};
+    for (i64 k = 1; k <= half / 2; ++k) {
+        P low = spectrum[k], high = spectrum[half - k];
+        untangle(low, high, std::conj(turns[k]));
+        x[k] = low;
+        x[half - k] = high;
+    }
+}
+
+// The spectrum of a real line of n values, an odd number, from its first half.
+template <class P> void mirror_line(i64 n, const P* spectrum, P* x)
+{
+    x[0] = P::real(spectrum[0].re);
+    for (i64 k = 1; k <= n / 2; ++k) {
+        const P point = spectrum[k];
+        x[k] = point;
+        x[n - k] = conjugated(point);
+    }
+}
+
+// Each point of an order becomes so many, which stand at these places behind it.
+void refine(Array<i64>& order, const Array<i64>& places)
+{
+    Array<i64> refined;
+    refined.reserve(order.size() * places.size());
+    for (const i64 outer : order)
+        for (const i64 place : places) refined.push_back(outer + place);
+    order = std::move(refined);
 }
 
 }  // namespace
@@ -181,40 +232,53 @@ template <class R> Array<Complex<R>> untangling_turns(i64 length)
     return turns;
 }
 
-template <class R> Plan<R>::Plan(i64 length, i64 lanes) : length_(length), lanes_(lanes)
+template <class R> Plan<R>::Plan(i64 columns, const Lengths& lengths, i64 lanes) : length_(columns), lanes_(lanes)
 {
-    for (Array<i64>& order : order_) order.resize(length);
-    if (has_large_factor(length))
+    for (const i64 length : lengths) length_ *= length;
+    if (has_large_factor(lengths[0])) {
         prepare_convolution();
-    else
-        add_steps();
-    for (i64 k = 0; k < length; ++k) order_[1][k] = order_[0][k ? length - k : 0];
+        return;
+    }
+    // The last dimension comes first, so that each step leaves transforms whose points adjoin.
+    i64 apart = length_;
+    for (size_t i = lengths.size(); i-- > 0;) add_dimension(lengths[i], apart /= lengths[i]);
+    Array<i64> places(columns);
+    std::iota(places.begin(), places.end(), 0);
+    for (Array<i64>& order : order_) refine(order, places);
 }
 
-template <class R> void Plan<R>::add_steps()
+// The steps along a dimension whose neighbours lie `apart`.
+template <class R> void Plan<R>::add_dimension(i64 length, i64 apart)
 {
-    Array<i64>& order = order_[0];
-    order[0] = 0;
-    for (i64 length = length_, done = 1; length > 1;) {
+    Array<i64> places{0};
+    while (length > 1) {
         const i64 radix = next_radix(length), rest = length / radix;
-        Step<R>& step = steps_.emplace_back(radix, rest);
-        step.twiddles.reserve(rest * (radix - 1));
-        for (i64 p = 0; p < rest; ++p)
-            for (i64 k = 1; k < radix; ++k) step.twiddles.push_back(Complex<R>(root_of_unity(p * k, length)));
+        Step<R>& step = steps_.emplace_back(radix, rest * apart, apart);
+        step.twiddles.reserve(step.rest * (radix - 1));
+        for (i64 p = 0; p < step.rest; ++p)
+            for (i64 k = 1; k < radix; ++k) step.twiddles.push_back(Complex<R>(root_of_unity(p / apart * k, length)));
         if (radix % 2)
             for (i64 k = 0; k < radix; ++k) step.roots.push_back(Complex<R>(root_of_unity(k, radix)));
         // Each step sorts the points by one more digit of their number, the lowest first.
-        for (i64 k = done; k < done * radix; ++k) order[k] = order[k - done] + rest;
-        done *= radix;
+        for (i64 k = 0, done = i64(places.size()); k < done * (radix - 1); ++k) places.push_back(places[k] + step.rest);
         length = rest;
     }
+    add_places(std::move(places));
+}
+
+// Backward, point k of n stands where the forward transform leaves point n - k.
+template <class R> void Plan<R>::add_places(Array<i64> places)
+{
+    refine(order_[0], places);
+    std::reverse(places.begin() + 1, places.end());
+    refine(order_[1], places);
 }
 
 template <class R> void Plan<R>::run(R* points, i64 groups) const
 {
     if (inner_)
         for (i64 group = 0; group < groups; ++group) convolve(points + group * room());
-    else if (length_ > 1)
+    else if (!steps_.empty())
         run_from(0, points, groups);
 }
 
@@ -223,7 +287,7 @@ template <class R> void Plan<R>::run_from(size_t first, R* points, i64 count) co
 {
     const Step<R>& step = steps_[first];
     const i64 length = step.radix * step.rest, size = 2 * lanes_ * length;
-    if (count * size * i64(sizeof(R)) <= cached_bytes || step.rest == 1) {
+    if (count * size * i64(sizeof(R)) <= cached_bytes || &step == &steps_.back()) {
         for (size_t next = first; next < steps_.size(); ++next) run_step(steps_[next], count * length, lanes_, points);
     } else if (count > 1) {
         for (i64 k = 0; k < count; ++k) run_from(first, points + k * size, 1);
@@ -250,7 +314,9 @@ template <class R> void Plan<R>::prepare_convolution()
         const i64 at = inner_->order(Direction::forward)[j];
         kernel_[j] = Complex<R>(points[2 * at * lanes_], points[(2 * at + 1) * lanes_]) / R(size);
     }
-    for (i64 k = 0; k < length_; ++k) order_[0][k] = size + inner_->order(Direction::backward)[k];
+    Array<i64> places;
+    for (i64 k = 0; k < length_; ++k) places.push_back(size + inner_->order(Direction::backward)[k]);
+    add_places(std::move(places));
 }
 
 // With the chirp c, point k is c(k) * (sum of x(j) c(j) / c(k - j) over j). The transform of 1 / c stands in kernel_,
@@ -273,57 +339,69 @@ template <class R> void Plan<R>::convolve(R* points) const
 }
 
 template <class R>
-RealPlan<R>::RealPlan(i64 length, i64 lanes)
-    : length_(length),
-      plan_(length % 2 ? length : length / 2, lanes),
-      point_order_(length / 2 + 1),
-      packed_order_(length),
-      value_order_(length)
+RealPlan<R>::RealPlan(const Lengths& lengths, i64 lanes)
+    : length_(lengths[0]), plan_(length_ % 2 ? length_ : length_ / 2, lanes)
 {
     const i64 *const forward = plan_.order(Direction::forward), *const backward = plan_.order(Direction::backward);
-    std::copy_n(forward, (length + 1) / 2, point_order_.begin());
-    for (i64 k = 0; k < length; ++k) value_order_[k] = length % 2 ? 2 * backward[k] : 2 * backward[k / 2] + k % 2;
-    if (length % 2 == 0) {
-        turns_ = untangling_turns<R>(length);
-        point_order_.back() = plan_.room() / (2 * lanes);
+    for (i64 k = 0; 2 * k < length_; ++k) point_order_.push_back(forward[k]);
+    if (length_ % 2 == 0) {
+        turns_ = untangling_turns<R>(length_);
+        point_order_.push_back(plan_.room() / (2 * lanes));
     }
-    for (i64 k = 0; k < length; ++k) packed_order_[k] = 2 * point_order_[(k + 1) / 2] + (k && k % 2 == 0);
+    for (i64 k = 0; k < length_; ++k) {
+        packed_order_.push_back(2 * point_order_[(k + 1) / 2] + (k && k % 2 == 0));
+        value_order_.push_back(length_ % 2 ? 2 * backward[k] : 2 * backward[k / 2] + k % 2);
+    }
+    if (lengths.size() > 1) add_dimensions({lengths.begin() + 1, lengths.end()});
+}
+
+template <class R> void RealPlan<R>::add_dimensions(const Lengths& others)
+{
+    const i64 columns = length_ / 2 + 1;
+    others_.emplace(columns, others, lanes());
+    rows_ = others_->length() / columns;
+    Array<i64> points, values;
+    for (i64 row = 0; row < rows_; ++row) {
+        const i64 spectrum = spectra() / (2 * lanes()) + others_->order(Direction::forward)[row * columns];
+        const i64 line = others_->order(Direction::backward)[row * columns] / columns * plan_.length();
+        for (i64 k = 0; k < columns; ++k) points.push_back(spectrum + (length_ % 2 ? k : point_order_[k]));
+        for (i64 k = 0; k < length_; ++k) values.push_back(2 * line + value_order_[k]);
+    }
+    point_order_ = std::move(points);
+    value_order_ = std::move(values);
 }
 
 template <class R> void RealPlan<R>::forward(R* values) const
 {
-    if (length_ % 2) {
-        with_points(lanes(), values, [n = length_]<class P>(P* x) {
-            for (i64 k = n - 1; k >= 0; --k) x[k] = P::real(k % 2 ? x[k / 2].im : x[k / 2].re);
+    const i64 n = length_, half = n / 2, rows = rows_, width = plan_.length(), last = plan_.room() / (2 * lanes());
+    if (n % 2)
+        with_points(lanes(), values, [=]<class P>(P* x) {
+            for (i64 k = n * rows - 1; k >= 0; --k) x[k] = P::real(k % 2 ? x[k / 2].im : x[k / 2].re);
         });
-        return plan_.run(values);
-    }
-    plan_.run(values);
-    with_points(lanes(), values, [half = length_ / 2, order = point_order(), turns = turns_.data()]<class P>(P* x) {
-        const P first = x[order[0]];
-        x[order[0]] = P::real(first.re + first.im);
-        x[order[half]] = P::real(first.re - first.im);
-        for (i64 k = 1; k <= half / 2; ++k) {
-            P low = x[order[k]] * R(0.5), high = x[order[half - k]] * R(0.5);
-            untangle(low, high, turns[k]);
-            x[order[k]] = low;
-            x[order[half - k]] = high;
-        }
+    plan_.run(values, rows);
+    if (n % 2 && !others_) return;
+    const i64* const order = plan_.order(Direction::forward);
+    with_points(lanes(), values, [=, spectra = spectra(), turns = turns_.data()]<class P>(P* x) {
+        P* spectrum = x + spectra / (2 * P::lanes);
+        for (i64 row = 0; row < rows; ++row, x += width, spectrum += half + 1)
+            if (n % 2)
+                for (i64 k = 0; k <= half; ++k) spectrum[k] = x[order[k]];
+            else
+                untangle_line(half, order, last, turns, x, spectrum);
     });
+    if (others_) others_->run(values + spectra());
 }
 
 template <class R> void RealPlan<R>::backward(R* points) const
 {
-    with_points(lanes(), points, [n = length_, half = length_ / 2, turns = turns_.data()]<class P>(P* x) {
-        if (n % 2) {
-            x[0] = P::real(x[0].re);
-            for (i64 k = 1; k <= half; ++k) x[n - k] = conjugated(x[k]);
-            return;
-        }
-        x[0] = {x[0].re + x[half].re, x[0].re - x[half].re};
-        for (i64 k = 1; k <= half / 2; ++k) untangle(x[k], x[half - k], std::conj(turns[k]));
+    if (others_) others_->run(points + spectra());
+    const i64 n = length_, half = n / 2, rows = rows_, width = plan_.length();
+    with_points(lanes(), points, [=, spectra = spectra(), turns = turns_.data()]<class P>(P* x) {
+        const P* spectrum = x + spectra / (2 * P::lanes);
+        for (i64 row = 0; row < rows; ++row, x += width, spectrum += half + 1)
+            n % 2 ? mirror_line(n, spectrum, x) : tangle_line(half, turns, spectrum, x);
     });
-    plan_.run(points);
+    plan_.run(points, rows);
 }
 
 template Array<Complex<float>> chirp_of(i64);

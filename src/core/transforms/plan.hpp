@@ -7,6 +7,7 @@
 
 #include <complex>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "common/array.hpp"
@@ -35,14 +36,20 @@ template <class R> Array<std::complex<R>> untangling_turns(i64 length);
 // Cuts transforms of radix * rest points into `radix` ones of `rest` points.
 template <class R> struct Step {
     i64 radix, rest;
+    i64 plain;                        // the first so many of the `rest` points need no twiddles
     Array<std::complex<R>> twiddles;  // radix - 1 for each of the `rest` points
     Array<std::complex<R>> roots;     // of order radix, for odd ones
 };
 
+// Of the dimensions of a block, beginning with the one whose neighbours adjoin.
+using Lengths = std::vector<i64>;
+
 // The arrays of the plans hold Points (lanes.hpp), and their sizes count real values.
 template <class R> class Plan {
 public:
-    Plan(i64 length, i64 lanes);
+    Plan(i64 length, i64 lanes) : Plan(1, {length}, lanes) {}
+    // A block instead of a line, or so many columns of it side by side. Only lines may have large factors.
+    Plan(i64 columns, const Lengths& lengths, i64 lanes);
 
     i64 length() const { return length_; }
     i64 lanes() const { return lanes_; }
@@ -54,25 +61,28 @@ public:
     const i64* order(Direction direction) const { return order_[direction == Direction::backward].data(); }
 
 private:
-    void add_steps();
+    void add_dimension(i64 length, i64 apart);
+    void add_places(Array<i64> places);
     void run_from(size_t step, R* points, i64 count) const;
     void prepare_convolution();
     void convolve(R* points) const;
 
     i64 length_, lanes_;
     std::vector<Step<R>> steps_;
-    Array<i64> order_[2];
+    Array<i64> order_[2] = {{0}, {0}};
     std::unique_ptr<Plan> inner_;  // set when the length has a large prime factor
     Array<std::complex<R>> chirp_, kernel_;
 };
 
-// Real lines and the length / 2 + 1 points of their spectra. An even length costs half as much as a complex line.
+// Real lines and the length / 2 + 1 points of their spectra. An even length costs half as much as a complex line. In a
+// block, the spectra of its rows go through the other dimensions.
 template <class R> class RealPlan {
 public:
-    RealPlan(i64 length, i64 lanes);
+    RealPlan(i64 length, i64 lanes) : RealPlan(Lengths{length}, lanes) {}
+    RealPlan(const Lengths& lengths, i64 lanes);
 
     i64 lanes() const { return plan_.lanes(); }
-    i64 room() const { return plan_.room() + 2 * lanes(); }
+    i64 room() const { return spectra() + (others_ ? others_->room() : plan_.room() + 2 * lanes()); }
 
     // From one Vector for each value to the spectrum, whose point k is left at point_order()[k].
     void forward(R* values) const;
@@ -80,14 +90,18 @@ public:
     // The same for the values of a packed spectrum, each of which is left in a Vector.
     const i64* packed_order() const { return packed_order_.data(); }
 
-    // From the spectrum to the values, of which number k is left in the Vector at value_order()[k]. The points that
-    // are their own mirror image count as real.
+    // From the spectrum, which stands spectra() behind the start, to the values, of which number k is left in the
+    // Vector at value_order()[k]. The points that are their own mirror image count as real.
     void backward(R* points) const;
+    i64 spectra() const { return others_ ? rows_ * plan_.room() : 0; }
     const i64* value_order() const { return value_order_.data(); }
 
 private:
-    i64 length_;
+    void add_dimensions(const Lengths& others);
+
+    i64 length_, rows_ = 1;  // of the rows, and how many there are
     Plan<R> plan_;
+    std::optional<Plan<R>> others_;  // along the other dimensions
     Array<std::complex<R>> turns_;
     Array<i64> point_order_, packed_order_, value_order_;
 };

@@ -1,0 +1,100 @@
+#include "core/transforms/blocks.hpp"
+
+#include "common/scalar.hpp"
+#include "core/transforms/lanes.hpp"
+
+namespace vok::core::fft {
+
+namespace {
+
+// The blocks of all lanes together stay in the second cache.
+constexpr i64 most_bytes = 512 << 10;
+
+template <class T> constexpr i64 values_each = is_complex<T> ? 2 : 1;
+
+BlockRows rows_of(const vok_dft_node& top, i64 length, i64 vok_dft_node::*stride, i64 distance)
+{
+    BlockRows rows{length, top.*stride, distance, {0}};
+    for (const vok_dft_node* node = top.next; node; node = node->next) {
+        const size_t inner = rows.starts.size();
+        if (inner == 1 && node->*stride == rows.length * rows.step)
+            rows.length *= node->length;
+        else
+            for (size_t i = inner; i < inner * size_t(node->length); ++i)
+                rows.starts.push_back(rows.starts[i - inner] + node->*stride);
+    }
+    return rows;
+}
+
+}  // namespace
+
+template <class R> bool Blocks<R>::suit(const vok_dft_node& top, i64 lanes)
+{
+    if (!top.next || top.count < lanes / 2) return false;
+    i64 bytes = 2 * lanes * i64(sizeof(R));
+    for (const vok_dft_node* node = &top; node; node = node->next) {
+        if (node->length > most_bytes / bytes || has_large_factor(node->length)) return false;
+        bytes *= node->length;
+    }
+    return (top.in_stride == 1 || top.in_distance == 1) && (top.out_stride == 1 || top.out_distance == 1);
+}
+
+template <class R> Blocks<R>::Blocks(const vok_dft_node& top, bool real, i64 lanes) : lanes_(lanes)
+{
+    Lengths lengths;
+    for (const vok_dft_node* node = &top; node; node = node->next) {
+        lengths.push_back(node->length);
+        points_ *= node->length;
+    }
+    real ? void(real_plan_.emplace(lengths, lanes)) : void(plan_.emplace(1, lengths, lanes));
+    in_ = rows_of(top, top.length, &vok_dft_node::in_stride, top.in_distance);
+    out_ = rows_of(top, real ? top.length / 2 + 1 : top.length, &vok_dft_node::out_stride, top.out_distance);
+}
+
+template <class R> template <class From, class To> const i64* Blocks<R>::transform(Direction direction, R* points) const
+{
+    if constexpr (std::is_same_v<From, To>) {
+        plan_->run(points);
+        return plan_->order(direction);
+    } else if constexpr (is_complex<To>) {
+        real_plan_->forward(points);
+        return real_plan_->point_order();
+    } else {
+        real_plan_->backward(points);
+        return real_plan_->value_order();
+    }
+}
+
+template <class R>
+template <class From, class To>
+void Blocks<R>::run(Team team, Direction direction, R scale, From* x, To* y, i64 count) const
+{
+    const bool forward = direction == Direction::forward;
+    const bool replaced = std::is_same_v<From, To> && static_cast<const void*>(x) == y;
+    const BlockRows &from = forward || replaced ? in_ : out_, &to = forward && !replaced ? out_ : in_;
+    const i64 room = plan_ ? plan_->room() : real_plan_->room();
+    const i64 start = is_complex<To> ? 0 : real_plan_->spectra(), row_size = from.length * lanes_ * values_each<From>;
+    team.share(ceil_div(count, lanes_), lanes_ * points_, [&](i64 first, i64 last) {
+        Workspace<R> workspace(room);
+        R* const points = workspace.data();
+        for (i64 block = first * lanes_; block < std::min(last * lanes_, count); block += lanes_) {
+            const i64 taken = std::min(lanes_, count - block);
+            for (size_t row = 0; row < from.starts.size(); ++row)
+                Groups<R>{points + start + i64(row) * row_size, lanes_}.load(from.length,
+                                                                             from.lines(x, row).from(block), taken);
+            const i64* const order = transform<From, To>(direction, points);
+            for (size_t row = 0; row < to.starts.size(); ++row)
+                Groups<R>{points, lanes_}.store(to.length, order + i64(row) * to.length, scale,
+                                                to.lines(y, row).from(block), taken);
+        }
+    });
+}
+
+#define RUN(R, From, To) template void Blocks<R>::run(Team, Direction, R, From*, To*, i64) const;
+#define BLOCKS(R)             \
+    template class Blocks<R>; \
+    RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R)
+BLOCKS(float)
+BLOCKS(double)
+
+}  // namespace vok::core::fft

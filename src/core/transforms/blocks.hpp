@@ -1,0 +1,40 @@
+// Batches of small blocks of several dimensions. Each lane has a whole one, which goes through all of its dimensions
+// before it returns to memory.
+#pragma once
+
+#include <optional>
+
+#include "core/transforms/lines.hpp"
+
+namespace vok::core::fft {
+
+// How the blocks lie: as rows of evenly spaced values that start at these places, with a distance to the next block.
+struct BlockRows {
+    i64 length, step, distance;
+    std::vector<i64> starts;
+
+    // This row of all blocks from x on.
+    template <class T> Lines<T> lines(T* x, size_t row) const { return {x + starts[row], step, distance}; }
+};
+
+template <class R> class Blocks {
+public:
+    // Whether they are small enough, and lie so that the lanes are quickly filled.
+    static bool suit(const vok_dft_node& top, i64 lanes);
+
+    Blocks(const vok_dft_node& top, bool real, i64 lanes);
+
+    // From and To are real or complex. What is replaced by values of the same type lies as the input does.
+    template <class From, class To> void run(Team team, Direction direction, R scale, From* x, To* y, i64 count) const;
+
+private:
+    // Transforms loaded blocks, and returns the order that leaves them in.
+    template <class From, class To> const i64* transform(Direction direction, R* points) const;
+
+    i64 lanes_, points_ = 1;
+    std::optional<Plan<R>> plan_;
+    std::optional<RealPlan<R>> real_plan_;
+    BlockRows in_, out_;
+};
+
+}  // namespace vok::core::fft
