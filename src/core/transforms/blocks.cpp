@@ -12,23 +12,31 @@ constexpr i64 most_bytes = 512 << 10;
 
 template <class T> constexpr i64 values_each = is_complex<T> ? 2 : 1;
 
-BlockRows rows_of(const vok_dft_node& top, i64 length, i64 vok_dft_node::*stride, i64 distance)
-{
-    BlockRows rows{length, top.*stride, distance, {0}};
-    for (const vok_dft_node* node = top.next; node; node = node->next) {
-        const size_t inner = rows.starts.size();
-        if (inner == 1 && node->*stride == rows.length * rows.step)
-            rows.length *= node->length;
-        else
-            for (size_t i = inner; i < inner * size_t(node->length); ++i)
-                rows.starts.push_back(rows.starts[i - inner] + node->*stride);
-    }
-    return rows;
-}
-
 }  // namespace
 
-template <class R> bool Blocks<R>::suit(const vok_dft_node& top, i64 lanes)
+Lengths lengths_of(const vok_dft_node& top)
+{
+    Lengths lengths;
+    for (const vok_dft_node* node = &top; node; node = node->next) lengths.push_back(node->length);
+    return lengths;
+}
+
+BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*stride, i64 distance, bool joined)
+    : length(length), step(top.*stride), distance(distance)
+{
+    for (const vok_dft_node* node = top.next; node; node = node->next) {
+        const size_t inner = starts.size();
+        if (joined && inner == 1 && node->*stride == this->length * step)
+            this->length *= node->length;
+        else
+            for (size_t i = inner; i < inner * size_t(node->length); ++i)
+                starts.push_back(starts[i - inner] + node->*stride);
+    }
+    adjoining = step == 1;
+    for (size_t row = 0; row < starts.size(); ++row) adjoining &= starts[row] == i64(row) * this->length;
+}
+
+template <class R> bool Blocks<R>::suits(const vok_dft_node& top, i64 lanes)
 {
     if (!top.next || top.count < lanes / 2) return false;
     i64 bytes = 2 * lanes * i64(sizeof(R));
@@ -39,16 +47,15 @@ template <class R> bool Blocks<R>::suit(const vok_dft_node& top, i64 lanes)
     return (top.in_stride == 1 || top.in_distance == 1) && (top.out_stride == 1 || top.out_distance == 1);
 }
 
-template <class R> Blocks<R>::Blocks(const vok_dft_node& top, bool real, i64 lanes) : lanes_(lanes)
+template <class R>
+Blocks<R>::Blocks(const vok_dft_node& top, bool real, i64 lanes)
+    : lanes_(lanes),
+      in_(top, top.length, &vok_dft_node::in_stride, top.in_distance, true),
+      out_(top, real ? top.length / 2 + 1 : top.length, &vok_dft_node::out_stride, top.out_distance, true)
 {
-    Lengths lengths;
-    for (const vok_dft_node* node = &top; node; node = node->next) {
-        lengths.push_back(node->length);
-        points_ *= node->length;
-    }
+    const Lengths lengths = lengths_of(top);
+    for (const i64 length : lengths) points_ *= length;
     real ? void(real_plan_.emplace(lengths, lanes)) : void(plan_.emplace(1, lengths, lanes));
-    in_ = rows_of(top, top.length, &vok_dft_node::in_stride, top.in_distance);
-    out_ = rows_of(top, real ? top.length / 2 + 1 : top.length, &vok_dft_node::out_stride, top.out_distance);
 }
 
 template <class R> template <class From, class To> const i64* Blocks<R>::transform(Direction direction, R* points) const

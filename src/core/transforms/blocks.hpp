@@ -8,10 +8,17 @@
 
 namespace vok::core::fft {
 
+// Of all dimensions.
+Lengths lengths_of(const vok_dft_node& top);
+
 // How the blocks lie: as rows of evenly spaced values that start at these places, with a distance to the next block.
 struct BlockRows {
+    // Along the first dimension lie so many values. Rows that adjoin may be joined to longer ones.
+    BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*stride, i64 distance, bool joined);
+
     i64 length, step, distance;
-    std::vector<i64> starts;
+    std::vector<i64> starts{0};
+    bool adjoining;  // each value follows the one before it
 
     // This row of all blocks from x on.
     template <class T> Lines<T> lines(T* x, size_t row) const { return {x + starts[row], step, distance}; }
@@ -20,7 +27,7 @@ struct BlockRows {
 template <class R> class Blocks {
 public:
     // Whether they are small enough, and lie so that the lanes are quickly filled.
-    static bool suit(const vok_dft_node& top, i64 lanes);
+    static bool suits(const vok_dft_node& top, i64 lanes);
 
     Blocks(const vok_dft_node& top, bool real, i64 lanes);
 
@@ -28,7 +35,7 @@ public:
     template <class From, class To> void run(Team team, Direction direction, R scale, From* x, To* y, i64 count) const;
 
 private:
-    // Transforms loaded blocks, and returns the order that leaves them in.
+    // Transforms loaded blocks, and returns the order that it leaves them in.
     template <class From, class To> const i64* transform(Direction direction, R* points) const;
 
     i64 lanes_, points_ = 1;

@@ -218,9 +218,13 @@ template <class R> void transform_packed(const vok_dft_node& top, Direction dire
 template <class R, class From, class To>
 void transform_blocks(const vok_dft_node& top, Direction direction, From* x, To* y, i64 count)
 {
+    const EngineOf<R>& engine = engine_of<R>(top);
     R scale = 1;
     for (const vok_dft_node* node = &top; node; node = node->next) scale *= scale_of<R>(*node, direction);
-    engine_of<R>(top).blocks->run({top.hooks}, direction, scale, x, y, count);
+    if (engine.blocks)
+        engine.blocks->run({top.hooks}, direction, scale, x, y, count);
+    else
+        engine.single_block->run(direction, scale, x, y, count);
 }
 
 // No exception leaves an exported function.
@@ -246,7 +250,7 @@ template <Direction direction, class From, class To> i32 compute(const vok_dft_n
     return status_of([&] {
         if constexpr (from_real && to_real) {
             transform_packed(top, direction, x, y, count);
-        } else if (engine_of<R>(top).blocks) {
+        } else if (engine_of<R>(top).blocks || engine_of<R>(top).single_block) {
             transform_blocks<R>(top, direction, x, y, count);
         } else if constexpr (from_real || to_real) {
             transform_real(top, x, y, count);
@@ -346,7 +350,11 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
         for (vok_dft_node* node = top; node; node = node->next) {
             const i64 lines = points / node->length * std::max<i64>(top->count, 1), lanes = lanes_of_processor<R>();
             EngineOf<R>& engine = install_engine<R>(*node, lines, real && node == top);
-            if (node == top && Blocks<R>::suit(*top, lanes)) engine.blocks.emplace(*top, real, lanes);
+            if (node != top) continue;
+            if (Blocks<R>::suits(*top, lanes))
+                engine.blocks.emplace(*top, real, lanes);
+            else if (SingleBlock<R>::suits(*top, lanes))
+                engine.single_block.emplace(*top, real);
         }
     });
 }

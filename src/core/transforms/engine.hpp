@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "core/transforms/blocks.hpp"
+#include "core/transforms/single_block.hpp"
 #include "core/transforms/single_line.hpp"
 
 namespace vok::core::fft {
@@ -24,8 +25,10 @@ template <class R> struct EngineOf : Engine {
     std::optional<SingleLine<R>> single;
     std::optional<RealPlan<R>> real_plan;
     std::optional<SingleRealLine<R>> real_single;
-    std::optional<Blocks<R>> blocks;  // for all dimensions at once, in the first one's node
-    std::optional<Turns<R>> turns;    // for the first of two sweeps that the layer runs
+    // For all dimensions at once, in the first one's node; one of them at the most.
+    std::optional<Blocks<R>> blocks;
+    std::optional<SingleBlock<R>> single_block;
+    std::optional<Turns<R>> turns;  // for the first of two sweeps that the layer runs
 
     // The workspace of a single line, kept from one transform to the next.
     mutable Array<std::complex<R>> kept;

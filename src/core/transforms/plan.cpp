@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "core/transforms/lanes.hpp"
+#include "core/transforms/butterflies.hpp"
 
 namespace vok::core::fft {
 
@@ -14,98 +14,31 @@ namespace {
 // Transforms that fit into so much of the first cache go through all their steps before the next one begins.
 constexpr i64 cached_bytes = 32 << 10;
 
-// A butterfly replaces a(j) by the sum of a(j) w^(jk) over j, for w = exp(-2 pi i / radix).
-template <class P> void butterfly(P& a, P& b)
-{
-    const P sum = a + b;
-    b = a - b;
-    a = sum;
-}
-
-template <class P> void butterfly(P& a, P& b, P& c, P& d)
-{
-    const P even = a + c, odd = b + d, difference = a - c, turned = times_minus_i(b - d);
-    a = even + odd;
-    b = difference + turned;
-    c = even - odd;
-    d = difference - turned;
-}
-
-template <class R, class P> void butterfly_of_eight(P* a)
-{
-    constexpr R half_root = R(M_SQRT1_2);
-    P even[] = {a[0], a[2], a[4], a[6]}, odd[] = {a[1], a[3], a[5], a[7]};
-    butterfly(even[0], even[1], even[2], even[3]);
-    butterfly(odd[0], odd[1], odd[2], odd[3]);
-    odd[1] = (times_minus_i(odd[1]) + odd[1]) * half_root;
-    odd[2] = times_minus_i(odd[2]);
-    odd[3] = (times_minus_i(odd[3]) - odd[3]) * half_root;
-#pragma GCC unroll 4
-    for (int k = 0; k < 4; ++k) {
-        a[k] = even[k] + odd[k];
-        a[k + 4] = even[k] - odd[k];
-    }
-}
-
-// With s(j) = a(j) + a(radix - j), d(j) = a(j) - a(radix - j) and t = 2 pi jk / radix, points k and radix - k are
-// a(0) + the sum of s(j) cos t -+ i d(j) sin t over the first half of all j.
-template <i64 most, class P, class R> void odd_butterfly(i64 radix, const Complex<R>* roots, P* a)
-{
-    const i64 half = radix / 2;
-    const P first = a[0];
-    P sums[most / 2 + 1], differences[most / 2 + 1];
-#pragma GCC unroll 3
-    for (i64 j = 1; j <= half; ++j) {
-        sums[j] = a[j] + a[radix - j];
-        differences[j] = a[j] - a[radix - j];
-        a[0] = a[0] + sums[j];
-    }
-#pragma GCC unroll 3
-    for (i64 k = 1; k <= half; ++k) {
-        P even = first + sums[1] * roots[k].real(), odd = differences[1] * roots[k].imag();
-#pragma GCC unroll 2
-        for (i64 j = 2, power = k; j <= half; ++j) {
-            power += power + k < radix ? k : k - radix;
-            even = even + sums[j] * roots[power].real();
-            odd = odd + differences[j] * roots[power].imag();
-        }
-        a[k] = even - times_minus_i(odd);
-        a[radix - k] = even + times_minus_i(odd);
-    }
-}
-
 // One step for all transforms in an array of `length` points. With w = exp(-2 pi i / n) for n = radix * rest, point
 // k + radix * q of a transform is the sum over p < rest of
 //
 //   w^(radix pq) * w^(pk) * (sum of x(p + rest * j) w^(rest jk) over j < radix),
 //
-// which leaves a transform of `rest` points p for each k. A radix known to the compiler keeps a butterfly in registers;
-// 0 stands for any odd one.
+// which leaves a transform of `rest` points p for each k.
 template <i64 fixed_radix, class R> void run_step(const Step<R>& step, i64 length, i64 lanes, R* points)
 {
-    constexpr i64 most = fixed_radix ? fixed_radix : largest_factor;
     with_points(lanes, points, [&step, length]<class P>(P* x) {
         const i64 radix = fixed_radix ? fixed_radix : step.radix, rest = step.rest, plain = step.plain;
         const Complex<R>*const twiddles = step.twiddles.data(), *const roots = step.roots.data();
         const auto run = [=](P* first, auto turn) {
-            P a[most];
+            P a[fixed_radix ? fixed_radix : largest_factor];
             a[0] = first[0];
 #pragma GCC unroll 8
             for (i64 k = 1; k < radix; ++k) a[k] = first[rest * k];
-            if constexpr (fixed_radix == 2)
-                butterfly(a[0], a[1]);
-            else if constexpr (fixed_radix == 4)
-                butterfly(a[0], a[1], a[2], a[3]);
-            else if constexpr (fixed_radix == 8)
-                butterfly_of_eight<R>(a);
-            else
-                odd_butterfly<most>(radix, roots, a);
+            butterfly<fixed_radix>(radix, roots, a);
             first[0] = a[0];
 #pragma GCC unroll 8
             for (i64 k = 1; k < radix; ++k) first[rest * k] = turn(a[k], k);
         };
         for (const P* const end = x + length; x != end; x += radix * rest) {
-            for (i64 p = 0; p < plain; ++p) run(x + p, [](const P& a, i64) { return a; });
+            const auto same = [](const P& a, i64) { return a; };
+            run(x, same);
+            for (i64 p = 1; p < plain; ++p) run(x + p, same);  // in blocks only
             for (i64 p = plain; p < rest; ++p)
                 run(x + p, [=](const P& a, i64 k) { return a * twiddles[p * (radix - 1) + k - 1]; });
         }
@@ -114,22 +47,7 @@ template <i64 fixed_radix, class R> void run_step(const Step<R>& step, i64 lengt
 
 template <class R> void run_step(const Step<R>& step, i64 length, i64 lanes, R* points)
 {
-    switch (step.radix) {
-        case 2:
-            return run_step<2>(step, length, lanes, points);
-        case 3:
-            return run_step<3>(step, length, lanes, points);
-        case 4:
-            return run_step<4>(step, length, lanes, points);
-        case 5:
-            return run_step<5>(step, length, lanes, points);
-        case 7:
-            return run_step<7>(step, length, lanes, points);
-        case 8:
-            return run_step<8>(step, length, lanes, points);
-        default:
-            return run_step<0>(step, length, lanes, points);
-    }
+    with_radix(step.radix, [&](auto fixed_radix) { run_step<fixed_radix>(step, length, lanes, points); });
 }
 
 // Odd factors first, and eights last, where they need no twiddles. Two fours are quicker than an eight and a two.
@@ -197,6 +115,13 @@ bool has_large_factor(i64 length)
     for (i64 factor = 3; factor <= largest_factor; factor += 2)
         while (length % factor == 0) length /= factor;
     return length > 1;
+}
+
+i64 step_count(i64 length)
+{
+    i64 count = 0;
+    for (; length > 1; length /= next_radix(length)) ++count;
+    return count;
 }
 
 std::complex<double> root_of_unity(i64 numerator, i64 denominator)
@@ -382,6 +307,7 @@ template <class R> void RealPlan<R>::forward(R* values) const
     if (n % 2 && !others_) return;
     const i64* const order = plan_.order(Direction::forward);
     with_points(lanes(), values, [=, spectra = spectra(), turns = turns_.data()]<class P>(P* x) {
+        if (!spectra) return untangle_line(half, order, last, turns, x, x);  // quicker when it's known to be one place
         P* spectrum = x + spectra / (2 * P::lanes);
         for (i64 row = 0; row < rows; ++row, x += width, spectrum += half + 1)
             if (n % 2)
@@ -397,6 +323,7 @@ template <class R> void RealPlan<R>::backward(R* points) const
     if (others_) others_->run(points + spectra());
     const i64 n = length_, half = n / 2, rows = rows_, width = plan_.length();
     with_points(lanes(), points, [=, spectra = spectra(), turns = turns_.data()]<class P>(P* x) {
+        if (!spectra) return n % 2 ? mirror_line(n, x, x) : tangle_line(half, turns, x, x);
         const P* spectrum = x + spectra / (2 * P::lanes);
         for (i64 row = 0; row < rows; ++row, x += width, spectrum += half + 1)
             n % 2 ? mirror_line(n, spectrum, x) : tangle_line(half, turns, spectrum, x);

@@ -20,6 +20,9 @@ constexpr i64 largest_factor = 31;
 
 bool has_large_factor(i64 length);
 
+// How many steps the plan of such a line has.
+i64 step_count(i64 length);
+
 // exp(-2 pi i * numerator / denominator), for any numerator that isn't negative.
 std::complex<double> root_of_unity(i64 numerator, i64 denominator);
 
@@ -58,6 +61,7 @@ public:
     // Transforms the lines in place, in groups that lie room() apart. Point k of the result is left at
     // order(direction)[k]: both directions are the same work, one result being the other read backward.
     void run(R* points, i64 groups = 1) const;
+    const std::vector<Step<R>>& steps() const { return steps_; }
     const i64* order(Direction direction) const { return order_[direction == Direction::backward].data(); }
 
 private:

@@ -1,0 +1,105 @@
+#include "core/transforms/single_block.hpp"
+
+#include "common/scalar.hpp"
+#include "core/transforms/lanes.hpp"
+
+namespace vok::core::fft {
+
+namespace {
+
+// Above this, the ways for long lines and many lines are as quick.
+constexpr i64 most_points = 512;
+
+// Side by side, more of the shortest lines than these are quicker.
+constexpr i64 few_lines = 5;
+
+// Room for a block without gaps.
+template <class T> struct Room {
+    T* values() { return reinterpret_cast<T*>(memory); }
+
+    alignas(64) char memory[most_points * sizeof(T)];
+};
+
+}  // namespace
+
+template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, i64 lanes)
+{
+    i64 points = 1;
+    for (const vok_dft_node* node = &top; node; node = node->next) {
+        if (node->length > most_points / points || has_large_factor(node->length)) return false;
+        points *= node->length;
+    }
+    return top.count < lanes / 2 && (top.count <= few_lines || points > largest_factor || top.next);
+}
+
+template <class R>
+SingleBlock<R>::SingleBlock(const vok_dft_node& top, bool real)
+    : length_(top.length),
+      matrix_(lengths_of(top)),
+      in_(top, length_, &vok_dft_node::in_stride, top.in_distance, false),
+      out_(top, real ? length_ / 2 + 1 : length_, &vok_dft_node::out_stride, top.out_distance, false),
+      mirrored_{0}
+{
+    for (const vok_dft_node* node = top.next; node; node = node->next) {
+        const i64 inner = i64(mirrored_.size());
+        for (i64 k = node->length - 1; k > 0; --k)
+            for (i64 i = 0; i < inner; ++i) mirrored_.push_back(mirrored_[i] + k * inner);
+    }
+}
+
+template <class R> void SingleBlock<R>::transform_back(R scale, const C* x, R* y) const
+{
+    const i64 n = length_, half = n / 2;
+    Room<C> whole;
+    C* near = whole.values();
+    for (const i64 mirrored : mirrored_) {
+        C* const far = whole.values() + mirrored * n;
+        std::copy_n(x, half + 1, near);
+        for (i64 k = 1; k < n - half; ++k) far[n - k] = std::conj(x[k]);
+        if (near == far) {  // points that are their own mirror image count as real
+            near[0].imag(0);
+            if (n % 2 == 0) near[half].imag(0);
+        }
+        x += half + 1;
+        near += n;
+    }
+    matrix_.run(Direction::backward, scale, whole.values(), y);
+}
+
+template <class R>
+template <class From, class To>
+void SingleBlock<R>::run(Direction direction, R scale, const From* x, To* y, i64 count) const
+{
+    const bool forward = direction == Direction::forward;
+    const bool replaced = std::is_same_v<From, To> && static_cast<const void*>(x) == y;
+    const BlockRows &from = forward || replaced ? in_ : out_, &to = forward && !replaced ? out_ : in_;
+    Room<From> given;
+    Room<To> result;
+    for (; count > 0; --count, x += from.distance, y += to.distance) {
+        if (!from.adjoining) {
+            From* next = given.values();
+            for (const i64 start : from.starts)
+                for (i64 k = 0; k < from.length; ++k) *next++ = x[start + k * from.step];
+        }
+        const From* const values = from.adjoining ? x : given.values();
+        To* const results = to.adjoining ? y : result.values();
+        if constexpr (is_complex<To>)
+            matrix_.run(direction, scale, values, results);
+        else
+            transform_back(scale, values, results);
+        if (!to.adjoining) {
+            const To* next = results;
+            for (const i64 start : to.starts)
+                for (i64 k = 0; k < to.length; ++k) y[start + k * to.step] = *next++;
+        }
+    }
+}
+
+#define RUN(R, From, To) template void SingleBlock<R>::run(Direction, R, const From*, To*, i64) const;
+#define SINGLE_BLOCK(R)            \
+    template class SingleBlock<R>; \
+    RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R)
+SINGLE_BLOCK(float)
+SINGLE_BLOCK(double)
+
+}  // namespace vok::core::fft

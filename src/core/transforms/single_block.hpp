@@ -1,0 +1,31 @@
+// Transforms of one short line or small block at a time, wherever its values lie.
+#pragma once
+
+#include "core/transforms/blocks.hpp"
+#include "core/transforms/small_matrix.hpp"
+
+namespace vok::core::fft {
+
+template <class R> class SingleBlock {
+public:
+    // Whether they are so short and few that other ways would leave most lanes empty.
+    static bool suits(const vok_dft_node& top, i64 lanes);
+
+    SingleBlock(const vok_dft_node& top, bool real);
+
+    // One after the other; for the types see Blocks.
+    template <class From, class To> void run(Direction direction, R scale, const From* x, To* y, i64 count) const;
+
+private:
+    using C = std::complex<R>;
+
+    // To real values, from a spectrum that adjoins.
+    void transform_back(R scale, const C* x, R* y) const;
+
+    i64 length_;  // of a row
+    SmallMatrix<R> matrix_;
+    BlockRows in_, out_;
+    std::vector<i64> mirrored_;  // the row of the opposite frequencies, for each row
+};
+
+}  // namespace vok::core::fft

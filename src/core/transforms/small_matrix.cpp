@@ -1,0 +1,209 @@
+#include "core/transforms/small_matrix.hpp"
+
+#include "common/scalar.hpp"
+#include "core/transforms/butterflies.hpp"
+#include "core/transforms/team.hpp"
+#include "core/transforms/tile.hpp"
+
+namespace vok::core::fft {
+
+namespace {
+
+// Sides up to this length can stay in the registers.
+constexpr i64 longest_side = 8;
+
+// Takes the points of a short line in each lane from load(k), and hands their transforms to store(k, point).
+template <class P, class R, class Load, class Store>
+void run_step(const Plan<R>& plan, const Load& load, const Store& store)
+{
+    if (plan.steps().empty()) return store(0, load(0));
+    with_radix(plan.length(), [&, roots = plan.steps().front().roots.data()](auto fixed_radix) {
+        constexpr i64 radix = fixed_radix;
+        if constexpr (radix > 0 && radix <= P::lanes) {
+            P a[radix];
+#pragma GCC unroll 8
+            for (i64 k = 0; k < radix; ++k) a[k] = load(k);
+            butterfly<radix>(radix, roots, a);
+#pragma GCC unroll 8
+            for (i64 k = 0; k < radix; ++k) store(k, a[k]);
+        }
+    });
+}
+
+// A square of as many points as there are lanes.
+template <class P> void transpose(P* tile)
+{
+    typename P::Vector re[P::lanes], im[P::lanes];
+#pragma GCC unroll 16
+    for (i64 k = 0; k < P::lanes; ++k) {
+        re[k] = tile[k].re;
+        im[k] = tile[k].im;
+    }
+    trans::transpose_registers(re);
+    trans::transpose_registers(im);
+#pragma GCC unroll 16
+    for (i64 k = 0; k < P::lanes; ++k) tile[k] = {re[k], im[k]};
+}
+
+// Turns groups of lines with n points each into groups of n lines. Whole tiles move: what is too much is overwritten by
+// the next one, or stands behind the end.
+template <class P, class Turn>
+void transpose(i64 lines, i64 n, const P* from, const i64* order, P* to, const Turn& turn)
+{
+    for (i64 first = 0; first < n; first += P::lanes, to += lines)
+        for (i64 line = 0; line < lines; line += P::lanes) {
+            const i64 group = line / P::lanes * n;
+            P tile[P::lanes];
+#pragma GCC unroll 16
+            for (i64 k = 0; k < P::lanes; ++k) tile[k] = turn(from[group + order[first + k]], group + first + k);
+            transpose(tile);
+#pragma GCC unroll 16
+            for (i64 k = 0; k < P::lanes; ++k) to[line + k] = tile[k];
+        }
+}
+
+// What the matrix reads and writes. Backward, both ends are conjugated.
+template <class P, class R, class From, class To> struct Ends {
+    R sign, scale;
+    const From* x;
+    To* y;
+
+    P read(i64 place, i64 count) const
+    {
+        if constexpr (is_complex<From>) {
+            const P point = P::read(x + place, 1, count);
+            return {point.re, point.im * sign};
+        } else {
+            return P::real(P::read(x + place, 1, count));
+        }
+    }
+    void write(const P& point, i64 place, i64 count) const
+    {
+        if constexpr (is_complex<To>)
+            P{point.re * scale, point.im * (sign * scale)}.write(y + place, 1, count);
+        else
+            P::write(point.re * scale, y + place, 1, count);
+    }
+    // The same for a line of n values.
+    void write(const P& point, i64 place, i64 count, i64 n) const
+    {
+        write(point, place, is_complex<From> ? count : std::min(count, n / 2 + 1 - place));
+    }
+};
+
+}  // namespace
+
+// The shape with the least work, counted in points that go through a step or a transposition.
+template <class R> typename SmallMatrix<R>::Shape SmallMatrix<R>::shape_of(const Lengths& lengths)
+{
+    const bool is_line = lengths.size() == 1;
+    i64 n = 1, least = INT64_MAX;
+    for (const i64 length : lengths) n *= length;
+    Shape best;
+    for (const i64 lanes : {i64(32 / sizeof(R)), lanes_of_processor<R>()})
+        for (i64 columns = 1; columns <= n; ++columns) {
+            if (is_line ? n % columns != 0 : columns != lengths[0]) continue;
+            const i64 rows = n / columns, wide = ceil_div(columns, lanes), high = ceil_div(rows, lanes);
+            const i64 work =
+                wide * rows * step_count(rows) + high * columns * step_count(columns) + wide * high * lanes;
+            if (work >= least) continue;
+            least = work;
+            best = {is_line, {rows}, columns, lanes};
+        }
+    if (!is_line) best.rows.assign(lengths.begin() + 1, lengths.end());
+    return best;
+}
+
+template <class R>
+SmallMatrix<R>::SmallMatrix(const Shape& shape) : down_(1, shape.rows, shape.lanes), across_(shape.columns, shape.lanes)
+{
+    const i64 lanes = shape.lanes, rows = down_.length(), columns = shape.columns;
+    is_tile_ = std::max(rows, columns) <= std::min(lanes, longest_side) &&
+               std::max(down_.steps().size(), across_.steps().size()) <= 1;
+    down_order_.assign(down_.order(Direction::forward), down_.order(Direction::forward) + rows);
+    down_order_.resize(rows + lanes, 0);
+    across_order_.assign(across_.order(Direction::forward), across_.order(Direction::forward) + columns);
+    across_order_.resize(columns + lanes, 0);
+    if (!shape.is_line) return;
+    for (i64 first = 0; first < columns; first += lanes)
+        for (i64 k = 0; k < rows; ++k)
+            for (const bool im : {false, true})
+                for (i64 lane = 0; lane < lanes; ++lane) {
+                    const Complex<double> turn = root_of_unity((first + lane) * k, rows * columns);
+                    turns_.push_back(R(im ? turn.imag() : turn.real()));
+                }
+    turns_.resize(i64(turns_.size()) + 2 * lanes * lanes, 0);
+}
+
+template <class R>
+template <class From, class To>
+void SmallMatrix<R>::run(Direction direction, R scale, const From* x, To* y) const
+{
+    const i64 lanes = down_.lanes();
+    const R sign = R(-int(direction));
+    if (is_tile_) return with_lanes<R>(lanes, [=, this]<class P>(P*) { run_tile<P>(sign, scale, x, y); });
+    const i64 rows = down_.length(), columns = across_.length();
+    Workspace<R> workspace(2 * lanes * (ceil_div(columns, lanes) * rows + ceil_div(rows, lanes) * columns + 2 * lanes));
+    with_points(lanes, workspace.data(), [=, this](auto* points) { run_tiles(sign, scale, x, y, points); });
+}
+
+// Whole sides go through the registers, without a loop that takes its time to prepare.
+template <class R>
+template <class P, class From, class To>
+void SmallMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
+{
+    const Ends<P, R, From, To> ends{sign, scale, x, y};
+    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
+    const P* const turns = reinterpret_cast<const P*>(turns_.data());
+    P tile[P::lanes] = {};
+    run_step<P>(
+        down_, [=](i64 i) { return ends.read(i * columns, columns); },
+        [&](i64 i, const P& point) { tile[i] = turns ? point * turns[i] : point; });
+    transpose(tile);
+    const auto load = [&](i64 k) { return tile[k]; };
+    if (turns)
+        return run_step<P>(across_, load,
+                           [=](i64 k, const P& point) { ends.write(point, k * rows, rows, rows * columns); });
+    run_step<P>(across_, load, [&](i64 k, const P& point) { tile[k] = point; });
+    transpose(tile);
+    for (i64 i = 0; i < rows; ++i) ends.write(tile[i], i * kept, kept);
+}
+
+template <class R>
+template <class P, class From, class To>
+void SmallMatrix<R>::run_tiles(R sign, R scale, const From* x, To* y, P* left) const
+{
+    const Ends<P, R, From, To> ends{sign, scale, x, y};
+    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
+    const i64 wide = ceil_div(columns, P::lanes), high = ceil_div(rows, P::lanes);
+    const i64 *const down = down_order_.data(), *const across = across_order_.data();
+    P *const right = left + wide * rows + P::lanes, *next = left;
+    for (i64 j = 0; j < columns; j += P::lanes)
+        for (i64 i = 0; i < rows; ++i) *next++ = ends.read(i * columns + j, std::min(P::lanes, columns - j));
+    down_.run(reinterpret_cast<R*>(left), wide);
+    const auto same = [](const P& point, i64) { return point; };
+    if (const P* const turns = reinterpret_cast<const P*>(turns_.data())) {
+        transpose(columns, rows, left, down, right, [=](const P& point, i64 k) { return point * turns[k]; });
+        across_.run(reinterpret_cast<R*>(right), high);
+        const P* group = right;
+        for (i64 i = 0; i < rows; i += P::lanes, group += columns)
+            for (i64 k = 0; k < columns; ++k)
+                ends.write(group[across[k]], k * rows + i, std::min(P::lanes, rows - i), rows * columns);
+    } else {
+        transpose(columns, rows, left, down, right, same);
+        across_.run(reinterpret_cast<R*>(right), high);
+        transpose(rows, columns, right, across, left, same);
+        const P* group = left;
+        for (i64 j = 0; j < kept; j += P::lanes, group += rows)
+            for (i64 i = 0; i < rows; ++i) ends.write(group[i], i * kept + j, std::min(P::lanes, kept - j));
+    }
+}
+
+#define RUN(R, From, To) template void SmallMatrix<R>::run(Direction, R, const From*, To*) const;
+#define SMALL_MATRIX(R)            \
+    template class SmallMatrix<R>; \
+    RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R)
+SMALL_MATRIX(float)
+SMALL_MATRIX(double)
+
+}  // namespace vok::core::fft
