@@ -8,11 +8,13 @@
 
 #include <dlfcn.h>
 #include <oneapi/tbb/global_control.h>
+#include <oneapi/tbb/parallel_for.h>
 #include <oneapi/tbb/task_arena.h>
 #include <oneapi/tbb/task_group.h>
 
 #include <atomic>
 #include <cfenv>
+#include <fstream>
 #include <functional>
 #include <optional>
 #include <thread>
@@ -377,6 +379,45 @@ TEST_F(Runner, NeedsNoMemory)
         EXPECT_EQ(pieces, 1000);
         EXPECT_GE(calls, 1);
     });
+}
+
+// The scheduler keeps what it is told to hand to a place in an arena until a thread comes there.
+TEST_F(Runner, MemoryStaysLevelWhereThreadsAreMissing)
+{
+    const auto regions = [] {
+        for (int i = 0; i < 10000; ++i) run_parallel(8, [](i64) {});
+    };
+    const auto callers = [&] {
+        const std::jthread second(regions), third(regions);
+        regions();
+    };
+    const auto loop = [] {
+        tbb::parallel_for(0, 1000, [](int) {
+            for (int i = 0; i < 10; ++i) run_parallel(8, [](i64) {});
+        });
+    };
+    tbb::task_arena large(24), for_callers(8, 4);
+    const auto in_turn = [&] {
+        for (int i = 0; i < 10000; ++i)
+            (i / 100 % 2 ? machine : for_callers).execute([] { run_parallel(8, [](i64) {}); });
+    };
+    const std::tuple<const char*, size_t, std::function<void()>> cases[] = {
+        {"one caller", 2, regions},     {"three callers", 3, callers},
+        {"out of a loop", 2, loop},     {"an arena larger than the machine", 8, [&] { large.execute(regions); }},
+        {"arenas in turn", 8, in_turn},
+    };
+    const auto megabytes = [] {
+        double pages = 0;
+        std::ifstream("/proc/self/statm") >> pages >> pages;
+        return pages * 4096 / 1e6;
+    };
+    for (const auto& [name, limit, calls] : cases) {
+        const tbb::global_control limited(tbb::global_control::max_allowed_parallelism, limit);
+        calls();
+        const double before = megabytes();
+        calls();
+        EXPECT_LT(megabytes() - before, 2) << name;
+    }
 }
 
 TEST_F(Runner, HandsExceptionsToTheCaller)

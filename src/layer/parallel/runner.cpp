@@ -174,19 +174,70 @@ private:
     std::pmr::vector<Lane> lanes_;
 };
 
+// Tells a thread whether to mail a region's tasks to the others in its arena. While these are awake that is the
+// quickest start, and small regions keep their threads.
+//
+// But the scheduler keeps a letter until a thread comes to its place in the arena and reads it: for good where nobody
+// does, as under a limit or beside other callers and arenas, or where the thread waits in a region of its own. So a
+// thread mails only as long as it keeps seeing all places at work for it. By then their letters have been read.
+class Mail {
+public:
+    // Asked before each region, which would take so many letters.
+    bool reaches_all(i64 letters)
+    {
+        const void* const arena = Here().address();
+        const bool moved = std::exchange(arena_, arena) != arena;
+        const i64 places = arena_size();
+        const bool all_seen =
+            places <= i64(std::size(seen_in_)) && std::count(seen_in_, seen_in_ + places, round_) == places;
+        if (moved || all_seen) {
+            letters_left_ = moved ? 0 : letters_in_a_round;
+            ++round_;
+        }
+        return (letters_left_ -= letters) >= 0;
+    }
+
+    i64 round() const { return round_; }
+
+    // Called in a region by each thread, with the round that it began in.
+    void note_reader(i64 round)
+    {
+        const size_t place = size_t(tbb::this_task_arena::current_thread_index());
+        if (place < std::size(seen_in_)) seen_in_[place].store(round, std::memory_order_relaxed);
+    }
+
+private:
+    static constexpr i64 letters_in_a_round = 1000;
+
+    struct Here : tbb::task_arena {
+        Here() : task_arena(attach()) {}
+        const void* address() const { return my_arena; }
+    };
+
+    const void* arena_ = nullptr;
+    i64 round_ = 1, letters_left_ = 0;
+    std::atomic<i64> seen_in_[512] = {};
+};
+
 // Calls work() on this thread and on up to runners - 1 others.
 void start_runners(i64 runners, FunctionRef<void()> work)
 {
-    // While workers are awake, handing each its task is the quickest start; else those who are free steal them.
     thread_local std::chrono::steady_clock::time_point last_start;
+    thread_local Mail own_mail;
     const auto now = std::chrono::steady_clock::now();
     const bool awake = now - std::exchange(last_start, now) < workers_awake_for;
+    Mail& mail = own_mail;  // the starter's, whichever thread runs the lambda below
+    const bool mailed = mail.reaches_all(runners - 1) && awake;
+    const i64 round = mail.round();
 
     const Latest latest;
     const Gate gate;
     Context context;
-    alignas(64) std::atomic<i64> at_work = 0;
+    alignas(64) std::atomic<i64> started = 0;
+    std::atomic<i64> at_work = 0;
     const auto run = [&](i64) {
+        if (started >= runners || started++ >= runners) return;
+        mail.note_reader(round);
         {
             const Presence presence(at_work);
             gate.pass(work);
@@ -198,10 +249,9 @@ void start_runners(i64 runners, FunctionRef<void()> work)
     // Isolated: a thread that waits here for the others may only help with this region. An unrelated task would
     // run under this thread's cap, or block on a lock that this thread holds.
     tbb::this_task_arena::isolate([&] {
-        if (awake)
-            tbb::parallel_for(i64(0), runners, run, tbb::static_partitioner(), context);
-        else
-            tbb::parallel_for(i64(0), runners, run, tbb::simple_partitioner(), context);
+        if (mailed) return tbb::parallel_for(i64(0), runners, run, tbb::static_partitioner(), context);
+        // Whoever looks for a task tries one thread after the other. With some to spare, most have one.
+        tbb::parallel_for(i64(0), 2 * runners, run, tbb::simple_partitioner(), context);
     });
 }
 
