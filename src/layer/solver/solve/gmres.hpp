@@ -82,7 +82,7 @@ private:
         return failure_ == status::ok;
     }
 
-    // False if correction(k) gains nothing.
+    // False if correction(k) gains nothing, or little and in doubt.
     bool take_in(i64 k, const Real<T>* size)
     {
         T* const image = vector(k + 1);
@@ -109,9 +109,15 @@ private:
         T below = norm;
         rotation_[k].turn(h[k], below);
         if (!std::isnormal(std::abs(h[k]))) return false;
+        T turned = rest_[k], left = 0;
+        rotation_[k].turn(turned, left);
         ends_in_doubt_ = std::abs(h[k]) <= rounding_errors;
-        rest_[k + 1] = 0;
-        rotation_[k].turn(rest_[k], rest_[k + 1]);
+        if (ends_in_doubt_ && std::abs(left) > std::abs(rest_[k]) / 10) {
+            ends_in_doubt_ = false;
+            return false;
+        }
+        rest_[k] = turned;
+        rest_[k + 1] = left;
         if (norm > 0) threaded::scal(n_, T(1 / norm), image, 1);
         return true;
     }

@@ -34,6 +34,7 @@ public:
     {
         failure_ = status::ok;
         clear_and_measure(x, b);
+        accept(x, b);
         Outcome outcome;
         if (tries_gmres && !is_exact(b) && has_gmres()) {
             const Array<T> first = is_solution(b) ? Array<T>(x, x + n_) : Array<T>();
@@ -42,6 +43,7 @@ public:
             if (!first.empty() && !is_solution(b)) {
                 std::ranges::copy(first, x);
                 clear_and_measure(x, b);
+                accept(x, b);
             }
         }
         outcome.error = error_;
@@ -65,6 +67,9 @@ private:
     {
         parts_.clear_idle(x, b);
         system_.measure(1, x, b, residual_.data(), bound_.data(), exact_sums_);
+    }
+    void accept(const T* x, const T* b)
+    {
         error_ = fit_columns(n_, 1, bound_.data(), b, residual_.data(), underflow)[0].error;
         row_size_ = parts_.row_sizes(x);
     }
@@ -96,10 +101,11 @@ private:
                 clear_and_measure(trial.data(), b);
                 if (!norms(sizes).are_below(before, factor)) return false;
                 std::ranges::copy(trial, x);
+                accept(x, b);
                 return true;
             };
             const bool in_doubt = gmres_->ends_in_doubt();
-            if ((in_doubt && gains(steps, 0.1)) || gains(steps - in_doubt, 0.5)) continue;
+            if ((in_doubt && gains(steps, 0.01)) || gains(steps - in_doubt, 0.5)) continue;
             return clear_and_measure(x, b);
         }
     }
