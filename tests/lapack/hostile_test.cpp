@@ -353,6 +353,11 @@ TYPED_TEST(Hostile, SearchesForEigenvaluesRefuseWhatIsNotFinite)
                                work, lwork, info);
                 refuses("ggev", beta[0]);
             }
+            // Balancing takes a triangular pair apart, and leaves nothing to search.
+            std::vector<T> one{T(bad)}, other{T(1)};
+            threaded::ggev('N', 'V', 1, one.data(), 1, other.data(), 1, alpha.data(), im.data(), beta.data(), q.data(),
+                           1, z.data(), 1, work, lwork, info);
+            refuses("ggev of one row", beta[0]);
         }
     }
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));

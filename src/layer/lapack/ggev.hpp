@@ -180,7 +180,7 @@ void ggev(char jobvl, char jobvr, i64 n, T* a, i64 lda, T* b, i64 ldb, T* alphar
         scaling_a.undo(n, alphai);
         scaling_b.undo(n, beta);
     } else {
-        // None would be found, after a long search.
+        // The search refuses such entries itself, but never sees those that balancing has taken out.
         for (T* const values : {alphar, alphai, beta}) std::fill_n(values, n, std::numeric_limits<T>::quiet_NaN());
         *info = n;
     }
