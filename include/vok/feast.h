@@ -15,7 +15,7 @@
 /* Places in fpm, with the defaults of vok_feast_feastinit. The others are ignored, or the routines' own. */
 enum {
     VOK_FEAST_POINTS = 1,        /* on the upper half of the contour, 8; each keeps a complex factorization */
-    VOK_FEAST_DIGITS = 2,        /* t: residuals must fall below 10^-t, 12 */
+    VOK_FEAST_DIGITS = 2,        /* t: residuals must fall below 10^-t, or to what rounding leaves of them, 12 */
     VOK_FEAST_LOOPS = 3,         /* the most filterings after the first, 20 */
     VOK_FEAST_SINGLE_DIGITS = 6, /* t in single precision, 5 */
     VOK_FEAST_FIRST_COLUMN = 23, /* written: where the block of a request begins, from 1, */

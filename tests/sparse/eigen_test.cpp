@@ -261,24 +261,6 @@ TEST(Eigenvalues, PencilWithUnknownsInTwoUnits)
         }
 }
 
-// A cantilever of beam elements, whose largest value is 1e9 times the smallest.
-Spectrum cantilever(i64 elements, double length)
-{
-    const double h = length / double(elements);
-    const double stiffness[4][4] = {{12, 6, -12, 6}, {6, 4, -6, 2}, {-12, -6, 12, -6}, {6, 2, -6, 4}};
-    const double mass[4][4] = {{156, 22, 54, -13}, {22, 4, 13, -3}, {54, 13, 156, -22}, {-13, -3, -22, 4}};
-    Spectrum beam{{2 * elements, 2 * elements, {}}, {2 * elements, 2 * elements, {}}, {}};
-    for (i64 first = -2; first < 2 * elements - 2; first += 2)  // the clamped end has no unknowns
-        for (i64 i = std::max<i64>(-first, 0); i < 4; ++i)
-            for (i64 j = std::max<i64>(-first, 0); j < 4; ++j) {
-                const double slopes = std::pow(h, i % 2 + j % 2);
-                beam.a.at[{first + i, first + j}] += stiffness[i][j] * slopes / (h * h * h);
-                beam.b.at[{first + i, first + j}] += mass[i][j] * slopes * h / 420;
-            }
-    for (const double value : {12.36236, 485.5188, 3806.55}) beam.values.push_back(value / std::pow(length, 4));
-    return beam;
-}
-
 // Its negative has them at the upper end.
 TEST(Eigenvalues, SmallValuesOfAStiffPencil)
 {
@@ -367,6 +349,24 @@ TEST(Eigenvalues, FeastIsAccurateBesidePenalties)
     const Result result = solve(chain, {.k0 = 6, .method = VOK_EV_FEAST, .single = true, .pm = {{VOK_EV_DIGITS, 0}}});
     ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
     for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(result.e[i] / expected.e[i], 1, 1e-4);
+}
+
+// The wanted zeros are part of many.
+TEST(Eigenvalues, MatrixOfLowRank)
+{
+    for (const i64 n : {20, 41})
+        for (const i64 rank : {1, 7, 13}) {
+            Spectrum problem{{n, n, {}}, {}, {}};
+            const std::vector<double> samples = random_values<double>(n * rank, 3);
+            for (i64 i = 0; i < n * n * rank; ++i)
+                problem.a.at[{i / rank / n, i / rank % n}] +=
+                    samples[size_t(i / rank / n * rank + i % rank)] * samples[size_t(i / rank % n * rank + i % rank)];
+            for (const i64 method : methods) {
+                const Result result = solve(problem, {.k0 = 2, .method = method});
+                ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS) << n << " " << rank << " " << method;
+                expect_near(result.e, {0, 0}, 1e-12);
+            }
+        }
 }
 
 TEST(Eigenvalues, SmallSingularValueKeepsItsVectorOnTheLongerSide)

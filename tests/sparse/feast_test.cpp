@@ -75,6 +75,38 @@ TEST(Feast, DoesNotMissAValueBesideTheEnd)
     }
 }
 
+// The filter leaves hardly more than rounding errors of any vector.
+TEST(Feast, KnowsANarrowIntervalInAGap)
+{
+    const Spectrum line{tridiagonal(200, -1, 2), {}, {}};
+    const auto value = [](double i) { return 2 - 2 * std::cos(i * std::numbers::pi / 201); };
+    for (const double half : {0.05, 0.005, 5e-4, 5e-5})
+        for (const i64 m0 : {1, 2, 5})
+            EXPECT_EQ(search(line, 'U', value(10.5 - half), value(10.5 + half), m0).info, VOK_FEAST_NO_EIGENVALUE)
+                << half << " " << m0;
+}
+
+// Its ends cut through two crowds, whose vectors mix.
+TEST(Feast, DoesNotTakeAnIntervalBetweenCrowdsForEmpty)
+{
+    Spectrum crowds{{10, 10, {}}, {}, {}};
+    for (i64 i = 0; i < 10; ++i) {
+        const double beyond = 2e-4 * (double(i / 2) - 0.5);
+        crowds.a.at[{i, i}] = i % 2 ? 1 + beyond : -beyond;
+    }
+    for (const i64 m0 : {3, 5, 6, 7, 8}) EXPECT_EQ(search(crowds, 'U', 0, 1, m0).info, VOK_FEAST_TOO_FEW_VECTORS) << m0;
+}
+
+// Rounding leaves fewer digits of the lowest value than are asked for.
+TEST(Feast, FindsTheLowestValueOfAStiffPencil)
+{
+    for (const i64 elements : {20, 60, 200}) {
+        const Found found = search(cantilever(elements, 1), 'U', 5, 20, 4);
+        ASSERT_EQ(found.info, VOK_FEAST_SUCCESS) << elements;
+        expect_near(found.e, {12.36236}, 1e-4);
+    }
+}
+
 // A diagonal matrix, whose filter is a function of its entries.
 template <class T, class Iterate> void expect_own_filter_works(Iterate iterate)
 {

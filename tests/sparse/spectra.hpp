@@ -88,6 +88,24 @@ inline Spectrum finite_elements(i64 nx, i64 ny)
     return grid;
 }
 
+// A cantilever of beam elements, whose largest value is 1e9 times the smallest.
+inline Spectrum cantilever(i64 elements, double length)
+{
+    const double h = length / double(elements);
+    const double stiffness[4][4] = {{12, 6, -12, 6}, {6, 4, -6, 2}, {-12, -6, 12, -6}, {6, 2, -6, 4}};
+    const double mass[4][4] = {{156, 22, 54, -13}, {22, 4, 13, -3}, {54, 13, 156, -22}, {-13, -3, -22, 4}};
+    Spectrum beam{{2 * elements, 2 * elements, {}}, {2 * elements, 2 * elements, {}}, {}};
+    for (i64 first = -2; first < 2 * elements - 2; first += 2)  // the clamped end has no unknowns
+        for (i64 i = std::max<i64>(-first, 0); i < 4; ++i)
+            for (i64 j = std::max<i64>(-first, 0); j < 4; ++j) {
+                const double slopes = std::pow(h, i % 2 + j % 2);
+                beam.a.at[{first + i, first + j}] += stiffness[i][j] * slopes / (h * h * h);
+                beam.b.at[{first + i, first + j}] += mass[i][j] * slopes * h / 420;
+            }
+    for (const double value : {12.36236, 485.5188, 3806.55}) beam.values.push_back(value / std::pow(length, 4));
+    return beam;
+}
+
 // Differences along all edges, those to the boundary included: a root of the Laplacian with twice as many rows.
 inline Spectrum gradient(i64 nx, i64 ny)
 {

@@ -92,6 +92,25 @@ template <class T> void orthonormalize(T* columns, i64 n, i64 count)
     threaded::orgqr(n, count, count, columns, n, tau.data(), room.data(), i64(room.size()), &unused);
 }
 
+template <class T> Array<T> identity(i64 n)
+{
+    Array<T> unit(size_t(n * n), T(0));
+    for (i64 i = 0; i < n; ++i) unit[size_t(i * (n + 1))] = 1;
+    return unit;
+}
+
+// Solves A x = e B x for dense matrices by their upper triangles. A becomes the vectors, with x^T B x = 1, and B its
+// Cholesky factor. False if B isn't definite, or a matrix isn't finite.
+template <class T> bool solve_pair(i64 n, T* a, T* b, T* values)
+{
+    const i64 lwork = 1 + 6 * n + 2 * n * n, liwork = 3 + 5 * n;
+    Array<T> room(static_cast<size_t>(lwork));
+    Array<i64> integers(static_cast<size_t>(liwork));
+    i64 info = 0;
+    core::sygvd(1, 'V', 'U', n, a, n, b, n, values, room.data(), lwork, integers.data(), liwork, &info);
+    return info == 0 && std::all_of(values, values + n, [](T value) { return std::isfinite(value); });
+}
+
 template <class T> void reverse_columns(T* columns, i64 n, i64 count)
 {
     for (i64 i = 0; i < count / 2; ++i)

@@ -8,8 +8,6 @@ namespace vok::sparse::eigen {
 namespace {
 
 constexpr i64 contour_points_of_matrix = 16;
-// In epsilons of the norm.
-constexpr double attainable_residual = 10, safe_residual = 100;
 constexpr i32 empty_interval_message = 1429;
 
 template <class T> class PolynomialFilter {
@@ -19,7 +17,8 @@ public:
           width_(call.m0),
           series_(mapping_of(spectrum), call.emin, call.emax, terms),
           recurrence_(op, mapping_of(spectrum), width_),
-          met_{spectrum}
+          met_{spectrum},
+          row_sizes_(size_t(op.order()), spectrum.high)
     {
     }
 
@@ -31,6 +30,8 @@ public:
         met_.high = std::max(met_.high, T(eigenvalue));
         return series_(eigenvalue);
     }
+
+    const T* row_sizes() const { return row_sizes_.data(); }
 
     // Beyond its interval a polynomial explodes, and so brings up what the bounds of the spectrum have missed. True if
     // there was such a value; the spectrum then includes it.
@@ -66,7 +67,8 @@ private:
     const i64 width_;
     const core::sparse::IndicatorSeries series_;
     Chebyshev<T> recurrence_;
-    Interval<T> met_;  // where the Ritz values lie
+    Interval<T> met_;           // where the Ritz values lie
+    const Array<T> row_sizes_;  // of the unknown product at most
 };
 
 std::array<i64, VOK_FEAST_PARAMETERS> parameters_for(const Request& request, Kind kind)
@@ -141,27 +143,15 @@ template <class T> Pairs<T> with_contour(Operator<T>& op, const Request& request
     const Triangle<T> triangle = op.a.triangle();
     const auto a = upper_of(triangle), b = op.is_pencil() ? upper_of(op.b_factor->triangle()) : nullptr;
     IntervalSearch<T> search(op, request.largest, request.count);
-    // An interval of tiny values asks for no smaller residuals than rounding leaves.
-    const double least_scale =
-        search.norm() * std::min(safe_residual * epsilon<T> * std::pow(10.0, double(request.digits)), 1.0);
     Pairs<T> pairs = widen_until_found(search, request.count, [&](Interval<T> interval) {
         const i64 count = search.count();
         if (count == 0) vok_serv_print(0, empty_interval_message, 0);
         require(count > 0);
-        const T scale = std::max(search.scale(), T(least_scale));
-        return pairs_in(interval, scale, op, request, count + count / (op.is_pencil() ? 2 : 4),
+        return pairs_in(interval, search.scale(), op, request, count + count / (op.is_pencil() ? 2 : 4),
                         [&](const FeastCall<T>& call) { solve_by_contour(call, *a, b.get()); });
     });
     pairs.norm = search.norm();
     return pairs;
-}
-
-// Residuals are measured against the interval, and the smallest squares are tiny beside the errors of a product.
-template <class T> void ask_no_more_than_rounding_leaves(const FeastCall<T>& call, T norm)
-{
-    const i64 digits = i64(std::floor(-std::log10(attainable_residual * epsilon<T> * norm / call.scale)));
-    for (const int place : {VOK_FEAST_DIGITS, VOK_FEAST_SINGLE_DIGITS})
-        call.fpm[place] = std::min(call.fpm[place], digits);
 }
 
 template <class T> Pairs<T> with_polynomial(Operator<T>& op, const Request& request)
@@ -172,7 +162,6 @@ template <class T> Pairs<T> with_polynomial(Operator<T>& op, const Request& requ
     Interval<T> spectrum = search.enclosure();
     if (op.order() > smaller.order()) spectrum.low = std::min(spectrum.low, T(0));
     const auto run = [&](const FeastCall<T>& call) {
-        if (!request.digits_given) ask_no_more_than_rounding_leaves(call, spectrum.high);
         for (bool goes_on = true; goes_on;) {
             PolynomialFilter<T> filter(op, call, spectrum, request.filter_terms);
             answer_requests(call, filter);

@@ -21,6 +21,7 @@ template <class T> struct FeastCall {
     T* res;
     i64* info;
     T scale = fpm[VOK_FEAST_ABSOLUTE] ? 1 : std::max(std::abs(emin), std::abs(emax));  // that residuals are divided by
+    const T* row_sizes = nullptr;  // of A, if known; see rounding.hpp
 
     bool is_valid() const { return m0 >= 1 && m0 <= n && emin < emax && std::isfinite(emax - emin); }
 };
@@ -31,9 +32,11 @@ void iterate(const FeastCall<T>& call, i64* request, T* work, T* workc, T* aq, T
 template <class T> void solve_by_contour(const FeastCall<T>& call, const Matrix<T>& a, const Matrix<T>* b);
 
 // Runs the iteration to its end and leaves the vectors in x, one behind the other. For blocks that lie by rows, the
-// filter has multiply_a(x, y), multiply_b(x, y) and apply(x, y); value(eigenvalue) is what apply does to one pair.
-template <class T, class Filter> void answer_requests(const FeastCall<T>& c, Filter& filter)
+// filter has multiply_a(x, y), multiply_b(x, y) and apply(x, y); value(eigenvalue) is what apply does to one pair, and
+// row_sizes() are those of A.
+template <class T, class Filter> void answer_requests(FeastCall<T> c, Filter& filter)
 {
+    c.row_sizes = filter.row_sizes();
     const size_t block = size_t(c.n * c.m0), square = size_t(c.m0 * c.m0);
     Array<T> work(block), workc(2 * block), aq(square), sq(square), values(size_t(c.m0));
     for (i64 request = VOK_FEAST_START; request != VOK_FEAST_DONE;) {

@@ -4,6 +4,7 @@
 
 #include "layer/sparse/eigen/factors.hpp"
 #include "layer/sparse/eigen/feast.hpp"
+#include "layer/sparse/eigen/rounding.hpp"
 
 namespace vok::sparse::eigen {
 
@@ -38,7 +39,7 @@ Array<Node> half_circle(double centre, double radius, i64 points)
     return nodes;
 }
 
-template <class T> Triangle<T> identity(i64 n)
+template <class T> Triangle<T> unit_triangle(i64 n)
 {
     Triangle<T> unit{Array<i64>(size_t(n + 1)), Array<i64>(size_t(n)), Array<T>(size_t(n), T(1))};
     std::iota(unit.ia.begin(), unit.ia.end(), 1);
@@ -77,9 +78,10 @@ public:
           width_(call.m0),
           nodes_(half_circle((double(call.emin) + call.emax) / 2, (double(call.emax) - call.emin) / 2,
                              call.fpm[VOK_FEAST_POINTS])),
-          factors_(shifted(a.triangle(), b ? b->triangle() : identity<T>(n_), nodes_), i64(nodes_.size())),
+          factors_(shifted(a.triangle(), b ? b->triangle() : unit_triangle<T>(n_), nodes_), i64(nodes_.size())),
           weighted_(size_t(n_ * width_)),
-          columns_(size_t(n_ * std::min(width_, columns_at_once)))
+          columns_(size_t(n_ * std::min(width_, columns_at_once))),
+          row_sizes_(row_sizes_of(a.triangle()))
     {
         a.prepare(false, VOK_SPARSE_ROW_MAJOR);
         if (b) b->prepare(false, VOK_SPARSE_ROW_MAJOR);
@@ -92,6 +94,8 @@ public:
         if (b_) return b_->multiply(VOK_SPARSE_NON_TRANSPOSE, x, y, width_);
         std::copy_n(x, n_ * width_, y);
     }
+
+    const T* row_sizes() const { return row_sizes_.data(); }
 
     double value(double eigenvalue) const
     {
@@ -133,6 +137,7 @@ private:
     Factors<std::complex<T>> factors_;
     Array<T> weighted_;
     Array<std::complex<T>> columns_;
+    const Array<T> row_sizes_;
 };
 
 }  // namespace

@@ -1,24 +1,29 @@
 // Subspace iteration with a filter: filter the block, make it orthonormal, take the Ritz pairs, and again. Each call
 // takes up the answer to the request before and makes the next one; all its state is in the caller's arrays.
+#include <bit>
+
 #include "layer/blas/threaded.hpp"
 #include "layer/sparse/eigen/feast.hpp"
+#include "layer/sparse/eigen/rounding.hpp"
 
 namespace vok::sparse::eigen {
 
 namespace {
 
-// The place in fpm of the number of Ritz values that the loop before had in the interval.
-constexpr int count_before = VOK_FEAST_PARAMETERS - 1;
-// A filter that keeps less than this share of a vector, against what it keeps of the interval's, is getting rid of it.
-constexpr double fading_share = 0.5;
-// Of a vector from inside it keeps half or more, which soon outgrows one that it keeps less of than this.
-constexpr double outside_share = 0.1;
+// Of a vector from inside the interval the filter keeps at least this share.
+constexpr double share_inside = 0.5;
+// What it keeps less than this part of, against a vector from inside, it is getting rid of.
+constexpr double fading_part = 0.5;
+// The place in fpm of a number: what all filterings have left of the block's weakest vector, against one from inside.
+constexpr int weakest_place = VOK_FEAST_PARAMETERS - 1;
+// With so little left, the weakest vector would have given way to any from inside that the block had missed.
+constexpr double displaced = 1e-4;
 
 // To the BLAS a block of n rows is a matrix of n columns.
 template <class T> class Iteration : FeastCall<T> {
     using Call = FeastCall<T>;
     using Call::n, Call::fpm, Call::epsout, Call::loop, Call::emin, Call::emax, Call::m0, Call::e, Call::x, Call::m,
-        Call::res, Call::info, Call::scale;
+        Call::res, Call::info, Call::scale, Call::row_sizes;
 
 public:
     Iteration(const Call& call, T* work, T* workc, T* aq, T* sq, const T* filter)
@@ -54,7 +59,7 @@ private:
         *epsout = 0;
         fpm[VOK_FEAST_FIRST_COLUMN] = 1;
         fpm[VOK_FEAST_COLUMNS] = m0;
-        fpm[count_before] = -1;
+        fpm[weakest_place] = std::bit_cast<i64>(1.0);
         Random::normal().fill(work_, n * m0);
         return VOK_FEAST_APPLY_FILTER;
     }
@@ -66,20 +71,16 @@ private:
             Array<T> gains = lengths(x);
             const Array<T> before = lengths(work_);
             for (size_t i = 0; i < gains.size(); ++i) gains[i] /= before[i];
-            const T least_gain = std::ranges::min(gains);
-            // A block that the filter keeps whole may have had no room for a vector from inside.
-            if (inside().empty() && is_empty(gains))
-                return finish({}, m0 < n && least_gain > outside_share ? VOK_FEAST_TOO_FEW_VECTORS : VOK_FEAST_SUCCESS);
 
             // A mixture of vectors from both sides of the interval has a value inside, but fades.
             Array<i64> genuine = inside();
-            std::erase_if(genuine, [&](i64 i) { return gains[size_t(i)] < fading_share * filter_[i]; });
-            if (*loop > 1 && genuine.size() < inside().size() && have_converged(genuine)) return finish(genuine);
+            std::erase_if(genuine, [&](i64 i) { return gains[size_t(i)] < fading_part * filter_[i]; });
+            if (is_complete() && have_converged(genuine)) return finish(genuine);
 
             // If nothing fades, the block has no room for all that the filter lets through.
-            const auto hardly_better = [&](i64 i) { return least_gain > fading_share * filter_[i]; };
-            if (m0 < n && std::ranges::any_of(genuine, hardly_better))
-                return finish(genuine, VOK_FEAST_TOO_FEW_VECTORS);
+            const double weakest = std::ranges::min(gains) / share_inside;
+            if (m0 < n && weakest > fading_part) return finish(genuine, VOK_FEAST_TOO_FEW_VECTORS);
+            fpm[weakest_place] = std::bit_cast<i64>(std::bit_cast<double>(fpm[weakest_place]) * weakest);
         }
         ++*loop;
         orthonormalize();
@@ -89,22 +90,14 @@ private:
     // x is orthonormal, images_ is A x and work is B x.
     i64 take_ritz_pairs()
     {
-        const i64 lwork = 1 + 6 * m0 + 2 * m0 * m0, liwork = 3 + 5 * m0;
-        Array<T> room(static_cast<size_t>(lwork));
-        Array<i64> integers(static_cast<size_t>(liwork));
-        i64 failed = 0;
-        core::sygvd(1, 'V', 'U', m0, aq_, m0, sq_, m0, e, room.data(), lwork, integers.data(), liwork, &failed);
-        if (failed || !std::all_of(e, e + m0, [](T value) { return std::isfinite(value); }))
-            return fail(VOK_FEAST_NOT_DEFINITE);
+        if (!solve_pair(m0, aq_, sq_, e)) return fail(VOK_FEAST_NOT_DEFINITE);
         compute_residuals();
-        rotate(x, work_);
 
         const Array<i64> found = inside();
-        const i64 count = i64(found.size());
-        if (count == m0 && m0 < n) return finish(found, VOK_FEAST_TOO_FEW_VECTORS);
-        const bool steady = (std::exchange(fpm[count_before], count) == count && count > 0) || m0 == n;
-        if (steady && have_converged(found)) return finish(found);
-        return *loop > fpm[VOK_FEAST_LOOPS] ? finish(found, VOK_FEAST_NOT_CONVERGED) : i64(VOK_FEAST_EVALUATE_FILTER);
+        const bool converged = have_converged(found);
+        if (converged && is_complete()) return finish(found);
+        if (*loop <= fpm[VOK_FEAST_LOOPS]) return VOK_FEAST_EVALUATE_FILTER;
+        return finish(found, converged ? VOK_FEAST_TOO_FEW_VECTORS : VOK_FEAST_NOT_CONVERGED);
     }
 
     void orthonormalize()
@@ -122,6 +115,7 @@ private:
         threaded::gemm('T', 'N', m0, n, m0, T(1), aq_, m0, from, m0, T(0), to, m0);
     }
 
+    // Leaves the Ritz vectors in work.
     void compute_residuals()
     {
         rotate(work_, weighted_);
@@ -130,9 +124,19 @@ private:
             for (i64 row = rows.first; row < rows.first + rows.size; ++row)
                 for (i64 j = 0; j < m0; ++j) work_[row * m0 + j] -= e[j] * weighted_[row * m0 + j];
         });
-        const Array<T> defects = lengths(work_), weights = lengths(weighted_);
-        for (size_t j = 0; j < defects.size(); ++j) res[j] = defects[j] / weights[j] / scale;
+        rotate(x, images_);
+        Strips(m0, n).run([&](Slice columns, i64) {
+            for (i64 j = columns.first; j < columns.first + columns.size; ++j) {
+                res[j] = core::nrm2(n, work_ + j, m0) / core::nrm2(n, weighted_ + j, m0) / scale;
+                shares()[j] =
+                    row_sizes ? rounding_share(n, work_ + j, images_ + j, weighted_ + j, row_sizes, m0) : T(1);
+            }
+        });
+        std::copy_n(images_, n * m0, work_);
     }
+
+    // Of the pairs, where sq has room until the next projection.
+    T* shares() const { return sq_; }
 
     Array<T> lengths(const T* block) const
     {
@@ -152,22 +156,15 @@ private:
         return pairs;
     }
 
-    // A vector from inside may take some filtering until its value is there, too. But then it is among those that the
-    // filter keeps best, and |A x - e B x| / |B x|, which bounds how far from e an eigenvalue is, isn't small yet
-    // beside the distance to the interval.
-    bool is_empty(const Array<T>& gains) const
-    {
-        const T best = std::ranges::max(gains);
-        for (i64 i = 0; i < m0; ++i)
-            if (gains[size_t(i)] >= fading_share * best && std::max(emin - e[i], e[i] - emax) <= 10 * res[i] * scale)
-                return false;
-        return true;
-    }
+    // Whether the block has all vectors from inside.
+    bool is_complete() const { return m0 == n || std::bit_cast<double>(fpm[weakest_place]) < displaced; }
 
     bool have_converged(const Array<i64>& pairs) const
     {
         const i64 digits = fpm[std::is_same_v<T, float> ? VOK_FEAST_SINGLE_DIGITS : VOK_FEAST_DIGITS];
-        return std::ranges::all_of(pairs, [&](i64 i) { return res[i] < std::pow(10.0, -double(digits)); });
+        const double tolerance = std::pow(10.0, -double(digits));
+        return std::ranges::all_of(pairs,
+                                   [&](i64 i) { return res[i] < tolerance || is_rounding(shares()[i], tolerance); });
     }
 
     // Moves the pairs to the front.
