@@ -10,18 +10,19 @@
  * For matrices in single precision, a copy in double precision gives the smallest values, which would drown in rounding
  * errors; also the largest where they are small beside the others.
  *
- * There are two methods.
+ * There are two methods. Where the choice is left to the routines, they solve small problems densely if Krylov-Schur
+ * would take longer.
  *
  * Krylov-Schur needs only products with A and, for a pencil, one factorization of B. It always returns k0 values,
  * and success even if they didn't converge: look at pm[VOK_EV_OUTCOME]. Vectors are written only if
  * pm[VOK_EV_VECTORS] asks for them; they have the length 1 and are orthogonal, for a pencil in the product of B.
  * res is in the order found: that of e for "S", the reverse for "L". It holds |A x - e x| / |e|, estimated in the
- * Euclidean norm or computed in the maximum norm. An estimate as small as the rounding errors of A always passes; a
- * computed one doesn't, so ask for absolute residuals if the matrix may be singular. The unknowns of a pencil may have
- * any units: its residuals are those after a scaling that brings the diagonal of B near 1.
+ * Euclidean norm or computed in the maximum norm. One that is nothing but rounding always passes, also where e is
+ * smaller still, as in a singular matrix. The unknowns of a pencil may have any units: its residuals are those after a
+ * scaling that brings the diagonal of B near 1.
  *
  * FEAST (feast.h) filters a block of vectors, which pays for a large part of the spectrum. It first finds an interval
- * with the wanted values. Take it for the smallest values of stiff problems, such as a beam of 200 elements, where
+ * with the wanted values. Take it for the smallest values of stiff problems, such as a beam of 1000 elements, where
  * Krylov-Schur gives up. It writes vectors unless their pointer is null, orthonormal ones, for a pencil in the
  * product of B; res is in the order of e. A is general or symmetric, and read through one triangle, but for singular
  * values. If it doesn't converge the status is VOK_SPARSE_INTERNAL_ERROR and no result is written.
@@ -38,8 +39,8 @@
 
 /* Places in pm. Zeros ask for the defaults. */
 enum {
-    /* t: residuals must fall below 10^(1 - t), with FEAST below 10^-t. Default: 10, in single precision 5; for
-     * singular values by FEAST less, if rounding doesn't leave so many. */
+    /* t: residuals must fall below 10^(1 - t), with FEAST below 10^-t, or to what rounding leaves of them. Default: 10,
+     * in single precision 5. */
     VOK_EV_DIGITS = 1,
     /* One of the methods below. */
     VOK_EV_METHOD = 2,
@@ -61,7 +62,9 @@ enum {
 };
 
 enum {
-    VOK_EV_AUTOMATIC = 0, /* as VOK_EV_BY_END from 1000 values and 0.5 % of all on; else Krylov-Schur */
+    /* As VOK_EV_BY_END from 1000 values and 0.5 % of all on; else Krylov-Schur, or up to 1000 x 1000 entries a dense
+     * solution, which is reported in the same way. */
+    VOK_EV_AUTOMATIC = 0,
     VOK_EV_KRYLOV = 1,
     VOK_EV_BY_END = 2, /* Krylov-Schur for the smallest values, FEAST for the largest */
     VOK_EV_FEAST = 3   /* and any other number */

@@ -11,7 +11,7 @@
 namespace vok::test {
 namespace {
 
-constexpr i64 methods[] = {VOK_EV_KRYLOV, VOK_EV_FEAST};
+constexpr i64 methods[] = {VOK_EV_AUTOMATIC, VOK_EV_KRYLOV, VOK_EV_FEAST};
 constexpr i64 untouched = 77;
 
 struct Storage {
@@ -110,7 +110,7 @@ void expect_pairs(const Spectrum& problem, const Call& call, const Result& resul
                                     << call.storage.base << " block " << call.storage.block);
     ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
     ASSERT_EQ(result.k, call.k0);
-    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], call.method == VOK_EV_KRYLOV ? i64(VOK_EV_CONVERGED) : untouched);
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], call.method == VOK_EV_FEAST ? untouched : i64(VOK_EV_CONVERGED));
     const double norm = std::max(std::abs(problem.values.front()), std::abs(problem.values.back()));
     const double accuracy = call.single ? 5e-3 : 1e-7;
     const auto first = call.which == 'S' ? problem.values.begin() : problem.values.end() - call.k0;
@@ -349,6 +349,39 @@ TEST(Eigenvalues, FeastIsAccurateBesidePenalties)
     const Result result = solve(chain, {.k0 = 6, .method = VOK_EV_FEAST, .single = true, .pm = {{VOK_EV_DIGITS, 0}}});
     ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
     for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(result.e[i] / expected.e[i], 1, 1e-4);
+}
+
+// Small problems are solved whatever their spectrum.
+TEST(Eigenvalues, AutomaticMethodOfStiffAndSingularProblems)
+{
+    for (const i64 elements : {5, 200, 350}) {
+        const Spectrum beam = cantilever(elements, 1);
+        const Result result = solve(beam, {.k0 = 3, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_DIGITS, 0}}});
+        EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+        for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(result.e[i] / beam.values[i], 1, elements == 5 ? 1e-2 : 1e-5);
+    }
+    // A chain without supports, and one whose supports are stiffer than rounding errors allow for.
+    Spectrum chain{tridiagonal(57, -1, 2), {}, {}};
+    for (const double end : {1., 1e16}) {
+        chain.a.at[{0, 0}] = chain.a.at[{56, 56}] = end;
+        const Result result = solve(chain, {.k0 = 2, .method = VOK_EV_AUTOMATIC});
+        EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+        const double half = std::numbers::pi / (end == 1 ? 114 : 112);
+        const double first = end == 1 ? 0 : 4 * std::pow(std::sin(half), 2), second = end == 1 ? 1 : 2;
+        EXPECT_NEAR(result.e[0], first, 1e-13);
+        EXPECT_NEAR(result.e[1], 4 * std::pow(std::sin(second * half), 2), 1e-13);
+    }
+}
+
+// Both have residuals as small as the rounding errors of A. But only one has the values.
+TEST(Eigenvalues, KrylovTellsAZeroFromAValueLostBesideHugeEntries)
+{
+    Spectrum chain{tridiagonal(300, -1, 2), {}, {}};
+    for (const auto& [end, outcome] : {std::pair{1., VOK_EV_CONVERGED}, {1e16, VOK_EV_STAGNATED}})
+        for (const i64 vectors : {0, 1}) {
+            chain.a.at[{0, 0}] = chain.a.at[{299, 299}] = end;
+            EXPECT_EQ(solve(chain, {.k0 = 2, .pm = {{VOK_EV_VECTORS, vectors}}}).pm[VOK_EV_OUTCOME], outcome);
+        }
 }
 
 // The wanted zeros are part of many.

@@ -11,6 +11,11 @@ namespace {
 constexpr i64 least_values_for_feast = 1000;
 constexpr double least_share_for_feast = 0.005;
 
+// The dense way is open up to this size of the matrix,
+constexpr double most_dense_entries = 1000 * 1000;
+// and mostly the fastest for pencils of so few rows.
+constexpr i64 few_rows_for_smallest = 400, few_rows_for_largest = 70;
+
 constexpr i64 usual_restarts = 10000, usual_loops = 60, usual_filter_terms = 1024, least_filter_terms = 2;
 template <class T> constexpr i64 usual_digits = std::is_same_v<T, float> ? 5 : 10;
 
@@ -65,6 +70,7 @@ template <class T, class I> struct Call {
         require(pm && k && e && res, VOK_SPARSE_NOT_INITIALISED);
         require(k0 >= 1 && k0 <= std::min(a.rows, a.cols), VOK_SPARSE_INVALID_VALUE);
         const bool by_krylov = takes_krylov(pm[VOK_EV_METHOD], largest, k0, a.rows);
+        require(!by_krylov || pm[VOK_EV_BASIS] == 0 || pm[VOK_EV_BASIS] >= k0, VOK_SPARSE_INVALID_VALUE);
         const bool vectors = by_krylov ? pm[VOK_EV_VECTORS] != 0 : x != nullptr;
         require(x || !vectors, VOK_SPARSE_NOT_INITIALISED);
         const auto given_or = [&](int place, i64 usual) { return pm[place] != 0 ? i64(pm[place]) : usual; };
@@ -72,14 +78,15 @@ template <class T, class I> struct Call {
         return {.largest = largest,
                 .count = k0,
                 .by_krylov = by_krylov,
+                .may_be_dense =
+                    pm[VOK_EV_METHOD] == VOK_EV_AUTOMATIC && double(a.rows) * double(a.cols) <= most_dense_entries,
                 .digits = given_or(VOK_EV_DIGITS, usual_digits<T>),
                 .basis = pm[VOK_EV_BASIS],
                 .limit = pm[VOK_EV_LIMIT],
                 .filter_terms = std::max(given_or(VOK_EV_FILTER_TERMS, usual_filter_terms), least_filter_terms),
                 .vectors = vectors,
                 .absolute = pm[VOK_EV_ABSOLUTE] != 0,
-                .true_residuals = pm[VOK_EV_VECTORS] == 1 || pm[VOK_EV_TRUE_RESIDUALS] == 1,
-                .digits_given = pm[VOK_EV_DIGITS] != 0};
+                .true_residuals = pm[VOK_EV_VECTORS] == 1 || pm[VOK_EV_TRUE_RESIDUALS] == 1};
     }
 
     void deliver(const Request& request, const Pairs<T>& pairs) const
@@ -92,20 +99,32 @@ template <class T, class I> struct Call {
     }
 };
 
-// Rounding errors grow with the largest eigenvalue. Those of single precision drown small ones.
-template <class T> bool has_drowned_values(const Pairs<T>& pairs, const Request& request)
+// Rounding errors grow with the largest eigenvalue. If those of single precision drown small ones, this ends the try.
+template <class T> Pairs<T> in_enough_precision(Pairs<T> pairs, const Request& request)
 {
-    const double tolerance = std::pow(10.0, 1 - double(request.digits));
-    return std::ranges::any_of(pairs.values, [&](T value) {
-        return epsilon<T> * pairs.norm > tolerance * (request.absolute ? T(1) : std::abs(value));
-    });
+    const auto has_drowned = [&](T value) {
+        return epsilon<T> * pairs.norm > request.tolerance() * (request.absolute ? T(1) : std::abs(value));
+    };
+    require(std::is_same_v<T, double> || std::ranges::none_of(pairs.values, has_drowned));
+    return pairs;
+}
+
+// Krylov-Schur with as many restarts as take the time of a dense solution, and then that. None if neither did.
+template <class T> Pairs<T> solve_small(Operator<T>& op, Request request)
+{
+    const i64 n = op.order(), columns = request.basis_size(n);
+    request.limit = std::min(request.limit, (op.is_pencil() ? 1 : 2) * n * n / (columns * columns));
+    request.true_residuals = true;
+    Pairs<T> pairs = solve_by_krylov(op, request);
+    return pairs.outcome == VOK_EV_CONVERGED ? pairs : solve_densely(op, request);
 }
 
 template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
 {
-    Pairs<T> pairs = request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
-    require(std::is_same_v<T, double> || !has_drowned_values(pairs, request));
-    return pairs;
+    Pairs<T> pairs;
+    if (request.may_be_dense) pairs = solve_small(op, request);
+    if (pairs.values.empty()) pairs = request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
+    return in_enough_precision(std::move(pairs), request);
 }
 
 // The result of solve(matrices...). It gets those of single precision as copies in double precision, but for a first
@@ -245,9 +264,15 @@ template <class T> Pairs<T> pairs_of_pencil(const Matrix<T>& a, const Matrix<T>&
 {
     const Array<int> powers = balancing_powers(b.triangle());
     const auto a_scaled = a.scaled(powers), b_scaled = b.scaled(powers);
-    Factors<T> factor(b_scaled->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
-    require(!factor.is_singular(), VOK_SPARSE_NOT_SUPPORTED);
-    Pairs<T> pairs = solve(Operator<T>(Kind::pencil, *a_scaled, b_scaled.get(), &factor), request);
+    Pairs<T> pairs;
+    if (request.may_be_dense && a.rows <= (request.largest ? few_rows_for_largest : few_rows_for_smallest))
+        pairs =
+            in_enough_precision(solve_densely(Operator<T>(Kind::pencil, *a_scaled, b_scaled.get()), request), request);
+    if (pairs.values.empty()) {
+        Factors<T> factor(b_scaled->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
+        require(!factor.is_singular(), VOK_SPARSE_NOT_SUPPORTED);
+        pairs = solve(Operator<T>(Kind::pencil, *a_scaled, b_scaled.get(), &factor), request);
+    }
     scale_back(pairs, powers, request.by_krylov);
     return pairs;
 }

@@ -6,16 +6,17 @@
 
 #include "layer/blas/threaded.hpp"
 #include "layer/sparse/eigen/basis.hpp"
+#include "layer/sparse/eigen/residuals.hpp"
 
 namespace vok::sparse::eigen {
 
 namespace {
 
-// Locked pairs, the best one after them, one to keep it company and one to expand into.
-constexpr i64 least_spare_columns = 3;
 // Residuals that change by less than this share, so many times in a row, have stagnated.
 template <class T> constexpr double stagnant_share = std::is_same_v<T, float> ? 1e-10 : 1e-14;
 constexpr i64 most_stagnant_checks = 100;
+// A value of which rounding may take a larger share is 0 but for that, or small beside huge entries and all wrong.
+constexpr double doubtful_share = 1e-3;
 // A Ritz vector has at most residual / distance of any eigenvector whose value lies so far away. A missing one would
 // have grown faster than those that it is made of, so from this share on there is none.
 constexpr double overlooked_share = 1e-3;
@@ -24,14 +25,6 @@ constexpr double spare_accuracy_of_pencil = 1e-3;
 // Rounding moves a locked value by less than so many epsilons of the norm.
 constexpr double drift = 50;
 
-i64 basis_size(const Request& request, i64 n)
-{
-    const i64 k = request.count;
-    const i64 usual = k < 200 ? std::max<i64>(2 * k, 18) + 10 : k + k / 2 + k / 10;
-    require(request.basis == 0 || request.basis >= k, VOK_SPARSE_INVALID_VALUE);
-    return std::min(std::max(request.basis != 0 ? request.basis : usual, k + least_spare_columns), n);
-}
-
 template <class T> class KrylovSchur {
 public:
     KrylovSchur(Operator<T>& op, const Request& request)
@@ -39,8 +32,8 @@ public:
           request_(request),
           n_(op.order()),
           k_(request.count),
-          columns_(basis_size(request, n_)),
-          tolerance_(std::pow(10.0, 1 - double(request.digits))),
+          columns_(request.basis_size(n_)),
+          tolerance_(request.tolerance()),
           basis_(op, columns_, request.largest, Random::uniform()),
           previous_(size_t(k_), T(0))
     {
@@ -52,7 +45,7 @@ public:
     {
         pairs_.outcome = iterate();
         pairs_.norm = basis_.norm();
-        if (request_.largest) reverse_pairs();
+        if (request_.largest) pairs_.reverse();
         return std::move(pairs_);
     }
 
@@ -101,8 +94,6 @@ private:
         basis_.compress(kept_, false);
     }
 
-    T divisor(T value) const { return !request_.absolute && std::isnormal(value) ? std::abs(value) : 1; }
-
     // Rounding splits a multiple value of a pencil into a complex pair; a B that isn't definite does so in earnest.
     T absolute_estimate(i64 i) const
     {
@@ -110,28 +101,36 @@ private:
         return imaginary > std::sqrt(epsilon<T>) * basis_.norm() ? imaginary
                                                                  : basis_.h.residual_share(i) * basis_.beta();
     }
-    T estimate(i64 i) const { return absolute_estimate(i) / divisor(basis_.h.value(i)); }
+    T estimate(i64 i) const { return absolute_estimate(i) / divisor(basis_.h.value(i), request_); }
 
     // Estimates don't fall below the rounding errors of the projected problem.
     bool is_at_its_best(i64 i) const { return absolute_estimate(i) <= epsilon<T> * basis_.norm(); }
     bool has_converged(i64 i) const { return estimate(i) < tolerance_ || is_at_its_best(i); }
 
-    void take_pairs(bool true_residuals)
+    // False if computed residuals won't do.
+    bool take_pairs(bool true_residuals)
     {
         for (i64 i = 0; i < k_; ++i) {
             pairs_.values[size_t(i)] = basis_.h.value(i);
             pairs_.residuals[size_t(i)] = estimate(i);
         }
         if (request_.vectors || true_residuals) form_vectors();
-        if (true_residuals) compute_residuals();
+        return !true_residuals || compute_residuals(op_, request_, pairs_);
     }
 
-    // Whether the pairs whose estimates have converged stand the test that was asked for.
+    // The roots of doubtful squares may still be good.
+    bool is_doubtful(T value) const
+    {
+        return !op_.is_gram() && epsilon<T> * basis_.norm() > doubtful_share * divisor(value, request_);
+    }
+
+    // Whether the pairs whose estimates have converged stand the test that was asked for, or that they need.
     bool accept_pairs()
     {
-        take_pairs(request_.true_residuals || searching_);  // estimates know nothing of a locked pair's residual
-        return !request_.true_residuals ||
-               std::ranges::all_of(pairs_.residuals, [&](T residual) { return residual <= tolerance_; });
+        bool tested = request_.true_residuals;
+        for (i64 i = 0; i < k_; ++i) tested |= is_doubtful(basis_.h.value(i));
+        // Estimates know nothing of a locked pair's residual.
+        return take_pairs(tested || searching_) || !tested;
     }
 
     void form_vectors()
@@ -155,24 +154,6 @@ private:
         core::potrf('U', k_, products.data(), k_, &info);
         if (info == 0) threaded::trsm('R', 'U', 'N', 'N', n_, k_, T(1), products.data(), k_, x, n_);
         return info == 0;
-    }
-
-    void compute_residuals()
-    {
-        Array<T> image(static_cast<size_t>(n_)), weighted(op_.is_pencil() ? image.size() : 0);
-        for (i64 i = 0; i < k_; ++i) {
-            const T *x = pairs_.vectors.data() + i * n_, value = pairs_.values[size_t(i)];
-            if (op_.is_pencil()) {
-                op_.a.multiply(VOK_SPARSE_NON_TRANSPOSE, x, image.data());
-                op_.b->multiply(VOK_SPARSE_NON_TRANSPOSE, x, weighted.data());
-                x = weighted.data();
-            } else {
-                op_.apply(x, image.data());
-            }
-            T largest = 0;
-            for (i64 j = 0; j < n_; ++j) largest = std::max(largest, std::abs(image[size_t(j)] - value * x[j]));
-            pairs_.residuals[size_t(i)] = largest / divisor(value);
-        }
     }
 
     bool has_stagnated()
@@ -219,7 +200,7 @@ private:
     {
         for (i64 i = 0; i < k_; ++i) {
             const T locked = locked_[size_t(i)];
-            const double unknown = tolerance_ * divisor(locked) + drift * epsilon<T> * basis_.norm();
+            const double unknown = tolerance_ * divisor(locked, request_) + drift * epsilon<T> * basis_.norm();
             if (basis_.h.rank(locked) - basis_.h.rank(basis_.h.value(i)) > unknown) return true;
         }
         return false;
@@ -230,13 +211,6 @@ private:
     {
         const T distance = std::abs(basis_.h.value(k_) - basis_.h.value(k_ - 1));
         return has_converged(k_) || absolute_estimate(k_) < overlooked_share * distance;
-    }
-
-    // The residuals stay in the order found.
-    void reverse_pairs()
-    {
-        std::ranges::reverse(pairs_.values);
-        if (request_.vectors) reverse_columns(pairs_.vectors.data(), n_, k_);
     }
 
     Operator<T>& op_;

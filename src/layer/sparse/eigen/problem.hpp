@@ -4,7 +4,9 @@
 #include <vok/core_blas.h>
 #include <vok/sparse_eigen.h>
 
+#include "layer/sparse/eigen/blocks.hpp"
 #include "layer/sparse/eigen/factors.hpp"
+#include "layer/sparse/eigen/rounding.hpp"
 
 namespace vok::sparse::eigen {
 
@@ -49,8 +51,15 @@ public:
         if (scale != 1) core::scal(order() * vectors, scale, y, 1);
     }
 
+    // Of A.
+    const T* row_sizes()
+    {
+        if (row_sizes_.empty()) row_sizes_ = row_sizes_of(a.triangle());
+        return row_sizes_.data();
+    }
+
 private:
-    Array<T> between_;
+    Array<T> between_, row_sizes_;
 };
 
 // The Gram operator of the lower order: all its eigenvalues are squares of singular values.
@@ -63,10 +72,20 @@ template <class T> Kind smaller_gram(const Matrix<T>& a)
 struct Request {
     bool largest;
     i64 count;
-    bool by_krylov;
+    bool by_krylov, may_be_dense;
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
-    bool digits_given;
+
+    double tolerance() const { return std::pow(10.0, 1 - double(digits)); }
+
+    // The vectors in a Krylov basis.
+    i64 basis_size(i64 n) const
+    {
+        // Locked pairs, the best one after them, one to keep it company and one to expand into.
+        constexpr i64 least_spare = 3;
+        const i64 usual = count < 200 ? std::max<i64>(2 * count, 18) + 10 : count + count / 2 + count / 10;
+        return std::min(std::max(basis != 0 ? basis : usual, count + least_spare), n);
+    }
 };
 
 // In ascending order, the vectors one behind the other.
@@ -74,9 +93,19 @@ template <class T> struct Pairs {
     Array<T> values, residuals, vectors;
     T norm = 0;  // about the largest size of any eigenvalue
     i64 outcome = VOK_EV_CONVERGED;
+
+    // Turns pairs found from the upper end downwards into the right order. The residuals stay in the order found.
+    void reverse()
+    {
+        std::ranges::reverse(values);
+        const i64 count = i64(values.size());
+        if (!vectors.empty()) reverse_columns(vectors.data(), i64(vectors.size()) / count, count);
+    }
 };
 
 template <class T> Pairs<T> solve_by_krylov(Operator<T>& op, const Request& request);
 template <class T> Pairs<T> solve_by_feast(Operator<T>& op, const Request& request);
+// None if B isn't definite.
+template <class T> Pairs<T> solve_densely(Operator<T> op, const Request& request);
 
 }  // namespace vok::sparse::eigen
