@@ -233,10 +233,8 @@ void start_runners(i64 runners, FunctionRef<void()> work)
     const Latest latest;
     const Gate gate;
     Context context;
-    alignas(64) std::atomic<i64> started = 0;
-    std::atomic<i64> at_work = 0;
+    alignas(64) std::atomic<i64> at_work = 0;
     const auto run = [&](i64) {
-        if (started >= runners || started++ >= runners) return;
         mail.note_reader(round);
         {
             const Presence presence(at_work);
@@ -249,9 +247,10 @@ void start_runners(i64 runners, FunctionRef<void()> work)
     // Isolated: a thread that waits here for the others may only help with this region. An unrelated task would
     // run under this thread's cap, or block on a lock that this thread holds.
     tbb::this_task_arena::isolate([&] {
-        if (mailed) return tbb::parallel_for(i64(0), runners, run, tbb::static_partitioner(), context);
-        // Whoever looks for a task tries one thread after the other. With some to spare, most have one.
-        tbb::parallel_for(i64(0), 2 * runners, run, tbb::simple_partitioner(), context);
+        if (mailed)
+            tbb::parallel_for(i64(0), runners, run, tbb::static_partitioner(), context);
+        else
+            tbb::parallel_for(i64(0), runners, run, tbb::simple_partitioner(), context);
     });
 }
 
