@@ -207,7 +207,7 @@ public:
     }
 
 private:
-    static constexpr i64 letters_in_a_round = 1000;
+    static constexpr i64 letters_in_a_round = 250;
 
     struct Here : tbb::task_arena {
         Here() : task_arena(attach()) {}

@@ -23,7 +23,7 @@ struct Contribution {
     bool triangular;
 
     Contribution(const Front& front, i64 rows_left)
-        : rows(std::min(rows_left, front.rest())), width(front.rest()), triangular(rows_left > front.rest())
+        : rows(std::min(rows_left, front.rest())), width(front.rest()), triangular(rows_left >= front.rest())
     {
     }
 
@@ -150,7 +150,7 @@ private:
             for (i64 j = first; j < end; j += width) numbers += Panel(j, j, std::min(width, end - j), stair).numbers();
         };
         add(0, std::min(front.pivots, rows), pivot_panel);
-        if (rows > front.width) add(front.pivots, front.width, contribution_panel);
+        if (rows >= front.width) add(front.pivots, front.width, contribution_panel);
         return numbers;
     }
 };
