@@ -1,5 +1,6 @@
 /* Least squares with a sparse matrix: A P = Q R for a real CSR matrix with at least as many rows as columns.
  *
+ *   vok_sparse_set_qr_hint_i4(a, 1);              if columns may depend on each other
  *   vok_sparse_qr_reorder_i4(a, &general);        once for a pattern
  *   vok_sparse_d_qr_factorize_i4(a, NULL);        once for its values
  *   vok_sparse_d_qr_solve_i4(VOK_SPARSE_NON_TRANSPOSE, a, NULL, VOK_SPARSE_COLUMN_MAJOR, 1, x, n, b, m);
