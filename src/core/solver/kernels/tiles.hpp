@@ -65,6 +65,10 @@ public:
     // X := X B^-T for X of m x n.
     static void solve(i64 m, i64 n, const Triangle& b, T* x, i64 ldx, T* scratch)
     {
+        if (!is_complex<T> && m <= 2 && n <= 8) {
+            for (i64 i = 0; i < m; ++i) solve_row(n, b, x + i, ldx);
+            return;
+        }
         for (i64 j = 0; j < n; j += tile_block) {
             const i64 width = std::min(tile_block, n - j);
             for (i64 l = 0; l < j; l += tile_block) {
@@ -80,6 +84,16 @@ public:
     }
 
 private:
+    // Without packing, and with the same bits: a row's sums don't depend on its neighbours.
+    static void solve_row(i64 n, const Triangle& b, T* x, i64 ldx)
+    {
+        for (i64 j = 0; j < n; ++j) {
+            T sum = 0;
+            for (i64 l = 0; l < j; ++l) sum += x[l * ldx] * b(j, l);
+            x[j * ldx] = (x[j * ldx] - sum) * (b.unit ? T(1) : T(1) / b(j, j));
+        }
+    }
+
     static i64 whole_vectors(i64 n) { return (n + lanes - 1) / lanes * lanes; }
 
     static Vector load(const T* x) { return Lanes::load(reinterpret_cast<const R*>(x)); }
