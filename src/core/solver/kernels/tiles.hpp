@@ -27,6 +27,9 @@ template <class T, class Lanes> class Tiles {
     // With more strips than this, a tile of A is worth a copy that lies in one piece.
     static constexpr i64 strips_without_copy = 2;
 
+    // So few rows of so narrow a triangular solve aren't worth packing the triangle.
+    static constexpr i64 few_rows = 2, narrow = 8;
+
     // From this depth on, a multiplication lasts long enough to fetch its target meanwhile.
     static constexpr i64 prefetch_from = 16;
 
@@ -65,7 +68,7 @@ public:
     // X := X B^-T for X of m x n.
     static void solve(i64 m, i64 n, const Triangle& b, T* x, i64 ldx, T* scratch)
     {
-        if (!is_complex<T> && m <= 2 && n <= 8) {
+        if (!is_complex<T> && m <= few_rows && n <= narrow) {
             for (i64 i = 0; i < m; ++i) solve_row(n, b, x + i, ldx);
             return;
         }
@@ -84,7 +87,7 @@ public:
     }
 
 private:
-    // Without packing, and with the same bits: a row's sums don't depend on its neighbours.
+    // One row of real values, with the same bits as solve_tile: the sums add up in the same order.
     static void solve_row(i64 n, const Triangle& b, T* x, i64 ldx)
     {
         for (i64 j = 0; j < n; ++j) {
