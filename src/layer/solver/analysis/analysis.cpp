@@ -73,6 +73,20 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     return result;
 }
 
+// Lets zeros be matched, but only where nothing else completes the matching.
+Array<double> with_zeros_last(Array<double> cost)
+{
+    double least = INFINITY, highest = -INFINITY;
+    for (const double c : cost) {
+        if (c == INFINITY) continue;
+        least = std::min(least, c);
+        highest = std::max(highest, c);
+    }
+    const double last = highest < least ? 0 : highest + double(cost.size()) * (highest - least + 1);
+    std::ranges::replace(cost, double(INFINITY), last);
+    return cost;
+}
+
 template <class I>
 void order_graph(const Array<I>& start, const Array<I>& neighbours, const Array<I>& weights, bool quick_if_small,
                  Array<I>& perm)
@@ -242,7 +256,7 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
 
 }  // namespace
 
-template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
+template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values, bool may_lack_values)
 {
     const Pattern<I> a = pattern_of(solver.start, solver.column);
     solver.unsym = solver.kind().has_upper();
@@ -250,6 +264,11 @@ template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
     Balance<I> found;
     if (analysis_reads_values(solver)) {
         found = balance(solver, a, costs_of(values, a.entries()), largest_exponent<Real<T>>);
+        if (found.unmatched_row >= 0 && may_lack_values) {
+            found = balance(solver, a, with_zeros_last(costs_of(values, a.entries())), largest_exponent<Real<T>>);
+            // The values that are still to come will get a scaling of their own if they need one.
+            found.exponents = {Array<double>(a.n, 0.0), Array<double>(a.n, 0.0)};
+        }
         if (found.unmatched_row >= 0) return found.unmatched_row;
     }
     analyse_pattern(solver, a, found);
@@ -269,8 +288,8 @@ template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I
                                    .exponents);
 }
 
-#define ANALYSE(T, I)                              \
-    template i64 analyse(Solver<T, I>&, const T*); \
+#define ANALYSE(T, I)                                    \
+    template i64 analyse(Solver<T, I>&, const T*, bool); \
     template Array<Real<T>> scaling_of_triangle(const Solver<T, I>&, const Array<T>&);
 VOK_EACH_VALUE_AND_INDEX(ANALYSE)
 
