@@ -22,10 +22,10 @@
  *   if (status == 0) status = vok_dft_compute_forward_dz_out_par(plane, image, spectrum, 0);    480 rows of 321
  *   if (status == 0) status = vok_dft_compute_backward_zd_out_par(plane, spectrum, image, 0);
  *
- * Many transforms go into one call, which is far quicker than many calls. batch.count says how many, distances lead from
- * one to the next, and strides from value to value along a dimension. They count values of their array: `in` those that
- * a forward transform reads, `out` those of the spectrum. Set them before the commit where values don't adjoin. Two
- * channels of sound, left and right in turns, whose spectra lie one behind the other:
+ * Many transforms go into one call, which is far quicker than many calls. batch.count says how many, distances lead
+ * from one to the next, and strides from value to value along a dimension. They count values of their array: `in` those
+ * that a forward transform reads, `out` those of the spectrum. Set them before the commit where values don't adjoin.
+ * Two channels of sound, left and right in turns, whose spectra lie one behind the other:
  *
  *   const int64_t n = 4096;
  *   vok_dft_descriptor* sound = vok_dft_create_descriptor(1, &n, 1, VOK_DFT_OUT_OF_PLACE, vok_dft_bless_node_thr);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/transforms/blocks.hpp"
-#include "core/transforms/small_matrix.hpp"
+#include "core/transforms/point_matrix.hpp"
 
 namespace vok::core::fft {
 
@@ -23,7 +23,7 @@ private:
     void transform_back(R scale, const C* x, R* y) const;
 
     i64 length_;  // of a row
-    SmallMatrix<R> matrix_;
+    PointMatrix<R> matrix_;
     BlockRows in_, out_;
     std::vector<i64> mirrored_;  // the row of the opposite frequencies, for each row
 };

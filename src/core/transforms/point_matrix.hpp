@@ -7,9 +7,9 @@ namespace vok::core::fft {
 
 // A line is a matrix as in SingleLine. A block has its first dimension along the rows of one, and all others down the
 // columns.
-template <class R> class SmallMatrix {
+template <class R> class PointMatrix {
 public:
-    explicit SmallMatrix(const Lengths& lengths) : SmallMatrix(shape_of(lengths)) {}
+    explicit PointMatrix(const Lengths& lengths) : PointMatrix(shape_of(lengths)) {}
 
     // The values adjoin, and the results may take their place. Of the spectrum of real values, the first half of each
     // row is kept; on the way back it must be whole.
@@ -22,7 +22,7 @@ private:
         i64 columns, lanes;
     };
     static Shape shape_of(const Lengths& lengths);
-    explicit SmallMatrix(const Shape& shape);
+    explicit PointMatrix(const Shape& shape);
 
     template <class P, class From, class To> void run_tile(R sign, R scale, const From* x, To* y) const;
     template <class P, class From, class To> void run_tiles(R sign, R scale, const From* x, To* y, P* points) const;

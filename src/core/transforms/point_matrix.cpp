@@ -1,4 +1,4 @@
-#include "core/transforms/small_matrix.hpp"
+#include "core/transforms/point_matrix.hpp"
 
 #include "common/scalar.hpp"
 #include "core/transforms/butterflies.hpp"
@@ -94,7 +94,7 @@ template <class P, class R, class From, class To> struct Ends {
 }  // namespace
 
 // The shape with the least work, counted in points that go through a step or a transposition.
-template <class R> typename SmallMatrix<R>::Shape SmallMatrix<R>::shape_of(const Lengths& lengths)
+template <class R> typename PointMatrix<R>::Shape PointMatrix<R>::shape_of(const Lengths& lengths)
 {
     const bool is_line = lengths.size() == 1;
     i64 n = 1, least = INT64_MAX;
@@ -115,7 +115,7 @@ template <class R> typename SmallMatrix<R>::Shape SmallMatrix<R>::shape_of(const
 }
 
 template <class R>
-SmallMatrix<R>::SmallMatrix(const Shape& shape) : down_(1, shape.rows, shape.lanes), across_(shape.columns, shape.lanes)
+PointMatrix<R>::PointMatrix(const Shape& shape) : down_(1, shape.rows, shape.lanes), across_(shape.columns, shape.lanes)
 {
     const i64 lanes = shape.lanes, rows = down_.length(), columns = shape.columns;
     is_tile_ = std::max(rows, columns) <= std::min(lanes, longest_side) &&
@@ -137,7 +137,7 @@ SmallMatrix<R>::SmallMatrix(const Shape& shape) : down_(1, shape.rows, shape.lan
 
 template <class R>
 template <class From, class To>
-void SmallMatrix<R>::run(Direction direction, R scale, const From* x, To* y) const
+void PointMatrix<R>::run(Direction direction, R scale, const From* x, To* y) const
 {
     const i64 lanes = down_.lanes();
     const R sign = R(-int(direction));
@@ -150,7 +150,7 @@ void SmallMatrix<R>::run(Direction direction, R scale, const From* x, To* y) con
 // Whole sides go through the registers, without a loop that takes its time to prepare.
 template <class R>
 template <class P, class From, class To>
-void SmallMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
+void PointMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
 {
     const Ends<P, R, From, To> ends{sign, scale, x, y};
     const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
@@ -171,7 +171,7 @@ void SmallMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
 
 template <class R>
 template <class P, class From, class To>
-void SmallMatrix<R>::run_tiles(R sign, R scale, const From* x, To* y, P* left) const
+void PointMatrix<R>::run_tiles(R sign, R scale, const From* x, To* y, P* left) const
 {
     const Ends<P, R, From, To> ends{sign, scale, x, y};
     const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
@@ -199,11 +199,11 @@ void SmallMatrix<R>::run_tiles(R sign, R scale, const From* x, To* y, P* left) c
     }
 }
 
-#define RUN(R, From, To) template void SmallMatrix<R>::run(Direction, R, const From*, To*) const;
-#define SMALL_MATRIX(R)            \
-    template class SmallMatrix<R>; \
+#define RUN(R, From, To) template void PointMatrix<R>::run(Direction, R, const From*, To*) const;
+#define POINT_MATRIX(R)            \
+    template class PointMatrix<R>; \
     RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R)
-SMALL_MATRIX(float)
-SMALL_MATRIX(double)
+POINT_MATRIX(float)
+POINT_MATRIX(double)
 
 }  // namespace vok::core::fft
