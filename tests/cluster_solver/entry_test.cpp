@@ -314,6 +314,22 @@ TEST_P(ClusterEntry, ATriangleMayGetItsDiagonalAfterTheAnalysis)
     expect_solved(c, system, 23);
 }
 
+TEST_P(ClusterEntry, ValuesMayBeMissingUntilTheFactorization)
+{
+    const System system(grid_matrix(VOK_PDS_REAL_GENERAL, 7, 7));
+    SparseMatrix blank = system.a;
+    for (auto& [j, value] : blank.rows[20]) value = 0;
+    for (const i64 layout : {0, 1}) {
+        Caller c;
+        c.iparm[VOK_PDS_LAYOUT] = layout;
+        c.pass(blank);
+        // Only that path has a matching.
+        EXPECT_EQ(c.call(12), GetParam() == central ? VOK_PDS_SINGULAR : 0);
+        EXPECT_EQ(c.call(11), 0);
+        expect_solved(c, system, 23);
+    }
+}
+
 TEST_P(ClusterEntry, AllHearOfABadPivotOrAStop)
 {
     const System system(wide_separator(VOK_PDS_REAL_DEFINITE));

@@ -315,6 +315,39 @@ TEST_P(EveryType, TellsOfSingularMatrices)
     EXPECT_EQ(solver.call(33), VOK_PDS_BAD_ARGUMENT);
 }
 
+// Before the values are assembled, or while an equation is still empty. Without a diagonal, the matching counts.
+TEST_P(EveryType, AnalysesWhileValuesAreMissing)
+{
+    const int type = GetParam();
+    std::vector<SparseMatrix> matrices = {grid_matrix(type, 12, 11)};
+    if (!is_definite(type)) {
+        const int symmetric = has_complex_values(type) ? VOK_PDS_COMPLEX_SYMMETRIC : VOK_PDS_REAL_INDEFINITE;
+        matrices.push_back(saddle_point_matrix(passes_triangle(type) ? type : symmetric, 9, 8));
+        matrices[1].type = type;
+    }
+    for (const SparseMatrix& a : matrices)
+        for (const i64 blank_rows : {a.n(), i64(1)}) {
+            SCOPED_TRACE(testing::Message() << "n " << a.n() << ", blank rows " << blank_rows);
+            SparseMatrix seen = a;
+            for (i64 i = 0; i < blank_rows; ++i)
+                for (const auto& [j, value] : std::map(seen.rows[i])) seen.set(i, j, 0);
+            SolverCaller solver;
+            solver.pass(seen);
+            ASSERT_EQ(solver.call(11), 0);
+            solver.pass(a);
+            solver.pass(right_sides(a));
+            ASSERT_EQ(solver.call(23), 0);
+            EXPECT_LE(residual(a, solver.x, solver.b), 1e-12);
+        }
+    if (passes_triangle(type)) return;
+    // No value can help two equations that have the same single unknown.
+    SparseMatrix singular = matrices[0];
+    singular.rows[3] = singular.rows[5] = {{4, 0}};
+    SolverCaller solver;
+    solver.pass(singular);
+    EXPECT_EQ(solver.call(11), VOK_PDS_SINGULAR);
+}
+
 TEST(Entry, ImaginaryPartsOnAHermitianDiagonalCountAsZero)
 {
     for (const int type : {VOK_PDS_HERMITIAN_DEFINITE, VOK_PDS_HERMITIAN_INDEFINITE})

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "core/solver/panel_kernels.hpp"
 #include "core/solver/sweep.hpp"
 #include "core/testing.h"
 #include "guarded.hpp"
@@ -463,6 +464,43 @@ TEST(FactorTasks, ReportsBothDiagonals)
             ratio *= call.factor_diagonal[i] / lu[i * (problem.order + 1)];
         }
         EXPECT_NEAR(std::abs(ratio), 1, 1e-12);
+    }
+}
+
+// Threads may share out the rows below a diagonal block. Few rows of a narrow one take a road of their own.
+template <class T> void expect_same_rows_in_any_pieces(solver::Method method)
+{
+    constexpr i64 below = 11;
+    std::mt19937 bits(1);
+    const solver::PanelKernels<T>& kernels = solver::panel_kernels<T>();
+    for (i64 width = 1; width <= 20; ++width) {
+        const i64 height = width + below;
+        std::vector<T> lower(width * height), upper(width * below), scratch(kernels.scratch_size(width));
+        for (auto* const values : {&lower, &upper})
+            for (T& value : *values) value = T(Real<T>(bits() % 1000) / 1000);
+        for (i64 j = 0; j < width; ++j) lower[j * (height + 1)] += T(Real<T>(width));
+        std::vector<i32> piv(width), piv2(width);
+        const auto panel = [&](std::vector<T>& l, std::vector<T>& u) {
+            return solver::Panel<T, i32>{width, height, l.data(), u.data(), piv.data(), piv2.data()};
+        };
+        solver::PivotCounts counts;
+        ASSERT_EQ(kernels.factor_diagonal_block({method}, panel(lower, upper), {}, counts, scratch.data()), 0);
+        std::vector<T> whole_lower = lower, whole_upper = upper;
+        kernels.finish_rows({method}, panel(whole_lower, whole_upper), 0, below, scratch.data());
+        for (i64 first = 0, rows = 1; first < below; first += rows, rows = rows % 4 + 1)
+            kernels.finish_rows({method}, panel(lower, upper), first, std::min(rows, below - first), scratch.data());
+        ASSERT_EQ(lower, whole_lower) << "width " << width;
+        ASSERT_EQ(upper, whole_upper) << "width " << width;
+    }
+}
+
+TEST(PanelKernels, GiveTheSameRowsInAnyPieces)
+{
+    using solver::Method;
+    for (const Method method : {Method::cholesky, Method::bunch_kaufman, Method::lu, Method::complete_pivots}) {
+        expect_same_rows_in_any_pieces<float>(method);
+        expect_same_rows_in_any_pieces<double>(method);
+        expect_same_rows_in_any_pieces<std::complex<double>>(method);
     }
 }
 

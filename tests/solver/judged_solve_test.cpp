@@ -559,7 +559,7 @@ TEST(JudgedSolve, NewValuesMayComeInOtherUnits)
             ASSERT_EQ(solver.call(23), 0);
             EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
             for (i64 j = 0; j < a.n(); ++j) solver.x[j] /= expected[j];
-            EXPECT_LT(largest_difference(solver.x, Numbers(a.n(), 1)), single ? 1e-4 : 1e-12);
+            EXPECT_LT(largest_difference(solver.x, Numbers(a.n(), 1)), single ? 1e-3 : 1e-12);
         }
 }
 

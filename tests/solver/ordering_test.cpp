@@ -6,6 +6,7 @@
 #include <set>
 
 #include "core/solver/ordering/edge_cut.hpp"
+#include "core/solver/ordering/quotient_graph.hpp"
 #include "core/testing.h"
 #include "layer/solver/ordering/graphs.hpp"
 #include "support.hpp"
@@ -215,6 +216,28 @@ TEST(Ordering, LeavesLittleFill)
     EXPECT_EQ(fill(drawn(3000, 1, [](i32, i32) { return 5; })), 2999);
     std::mt19937 bits(1);
     EXPECT_LT(fill(drawn(5000, 1, [&](i32 v, i32) { return i32(bits() % std::max(v, 1)); })), 1.03 * 5000);
+}
+
+// The order that small systems get instead of a dissection, with and without weights.
+TEST(MinimumDegree, FillsAboutAsLittleAsADissection)
+{
+    for (const auto& [name, graph] : shapes())
+        for (const i32 heaviest : {1, 7}) {
+            SCOPED_TRACE(name + ", weights up to " + std::to_string(heaviest));
+            const auto [start, list] = graph.arrays<i32>();
+            Indices weights(graph.size());
+            for (i32 v = 0; v < graph.size(); ++v) weights[v] = 1 + v % heaviest;
+            const solver::ordering::Adjacency<i32, i32> adjacency{graph.size(), start.data(), list.data(),
+                                                                  weights.data()};
+            Ordering order;
+            order.iperm.assign(graph.size(), -1);
+            order.perm = order.iperm;
+            solver::ordering::QuotientGraph<i32>(solver::ordering::copied<i32>(adjacency)).order(order.iperm.data());
+            for (i32 v = 0; v < graph.size(); ++v) order.perm.at(order.iperm[v]) = v;
+            ASSERT_EQ(std::ranges::count(order.perm, -1), 0);
+            const double most = heaviest == 1 ? 1.25 : 1.6;  // the weights ask for other fill
+            EXPECT_LE(double(fill_of(graph, order)), most * double(fill_of(graph, ordered(graph))));
+        }
 }
 
 // No level of a search separates two tangles that touch in a few vertices; coarsening finds them.

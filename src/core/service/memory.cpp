@@ -45,6 +45,19 @@ void forbid([[maybe_unused]] const char* first, [[maybe_unused]] const char* end
 #endif
 }
 
+// The C library hands freed memory back to the system at once, until it has seen a larger block come and go: it then
+// keeps twice that (mallopt(3), M_MMAP_THRESHOLD). A loop over small problems, none of which has such a block, would
+// get all its pages anew each time, and spend most of its time on that.
+void keep_freed_memory()
+{
+    static const bool done = [] {
+        void* volatile block = std::malloc(large_block);  // volatile, or the compiler drops it
+        std::free(block);
+        return true;
+    }();
+    (void)done;
+}
+
 std::atomic<i64> allocations_left = -1;  // negative: no limit
 
 bool refused()
@@ -63,6 +76,7 @@ void vok_core_test_fail_allocations_after(i64 count) { allocations_left = count;
 
 void* vok_serv_malloc(size_t bytes, i32 alignment)
 {
+    keep_freed_memory();
     const bool large = bytes >= large_block;
     const size_t unit = std::max(large ? huge_page : 64, alignment > 0 ? std::bit_ceil(size_t(alignment)) : 0);
     if (bytes > PTRDIFF_MAX - 3 * unit - slack || refused()) return nullptr;
@@ -70,7 +84,7 @@ void* vok_serv_malloc(size_t bytes, i32 alignment)
     void* start = std::malloc(padded);
     if (!start) return nullptr;
     const auto first = reinterpret_cast<uintptr_t>(start) + sizeof(Header);
-    void* block = reinterpret_cast<void*>((first + unit - 1) / unit * unit);
+    void* block = reinterpret_cast<void*>((first + unit - 1) & ~(unit - 1));
     if (large) madvise(block, (bytes + huge_page - 1) / huge_page * huge_page, MADV_HUGEPAGE);
     *header_of(block) = {start, bytes};
     forbid(static_cast<char*>(block) + bytes, static_cast<char*>(start) + padded);

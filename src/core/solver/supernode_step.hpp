@@ -203,8 +203,13 @@ private:
         const bool needs_node = blocks || a.scaling, conjugates = kind_.conjugates();
         const auto first_record = [&](i64 node) { return records.start[node] - 1 - records.skipped; };
         // One loop for all columns: the processor can't guess where each of them ends.
-        i64 node = structure_.first_node(s_);
-        for (i64 k = first_record(node), end = first_record(structure_.first_node(s_ + 1)); k < end; ++k) {
+        i64 node = structure_.first_node(s_), k = first_record(node);
+        const i64 end = first_record(structure_.first_node(s_ + 1));
+        if (!needs_node && !conjugates) {  // as in most cases
+            for (; k < end; ++k) put(std::abs(records.position[k]) - origin, a.values[records.source[k] - 1]);
+            return;
+        }
+        for (; k < end; ++k) {
             while (needs_node && k >= first_record(node + 1)) ++node;
             const i64 position = records.position[k], entry = records.source[k] - 1;
             const auto put_scaled = [&](i64 at, T value, bool mirrored) {

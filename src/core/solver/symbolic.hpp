@@ -29,7 +29,8 @@ template <class I> struct Symbolic {
     Array<i64> link_start;
     Array<I> link_source, link_rows;
 
-    Array<I> schedule;  // the order of the queue; the supernodes of marked rows come last, ascending
+    Array<I> schedule;             // the order of the queue; the supernodes of marked rows come last, ascending
+    i64 most_threads = INT64_MAX;  // for a factorization: on a small one, more would only wait for each other
 
     i64 leaves = 1;
     Array<I> tree_table;

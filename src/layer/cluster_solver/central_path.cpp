@@ -34,6 +34,7 @@ template <class T, class I> void CentralPath<T, I>::drop_factor(i64 number)
 template <class T, class I> void CentralPath<T, I>::run_with_matrix(const Request<I>& request, I phase)
 {
     solver::Call<I> call = request.call;
+    call.factors_next = request.phases.factor;
     if (request.layout() != layout::on_root) {
         const i64 block = request.block(), entry_size = request.reads_values() ? block * block : 0;
         if (!matrix_)

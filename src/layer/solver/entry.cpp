@@ -69,7 +69,8 @@ private:
         if (!copy_pattern(callers_pattern(), !fresh->kind().has_upper(), fresh->start, fresh->column))
             return status::bad_argument;
         if ((phases_.factor || analysis_reads_values(*fresh)) && !read_values(*fresh)) return status::bad_argument;
-        if (const i64 unmatched = analyse(*fresh, values_.data()); unmatched >= 0) {
+        const bool may_lack_values = !phases_.factor && !call_.factors_next;
+        if (const i64 unmatched = analyse(*fresh, values_.data(), may_lack_values); unmatched >= 0) {
             call_.iparm[VOK_PDS_FAILING_ROW] = I(unmatched + 1);
             return status::singular;
         }

@@ -15,6 +15,8 @@ template <class I> struct Call {
     I* iparm;
     const I* msglvl;
     void *b, *x;
+
+    bool factors_next = false;  // for a phase 11: its values are those of a factorization that follows
 };
 
 constexpr i64 words_of_pt = 64;

@@ -128,6 +128,25 @@ void walk_row_subtrees(const OrderedGraph<I>& graph, const I* parent, i64 first,
     }
 }
 
+// Makes the tree and counts the entries of each column, diagonal included, on one walk. It passes every entry of the
+// factor, which for small ones takes less time than the two steps around it.
+template <class I> void grow_and_count(const OrderedGraph<I>& graph, I* parent, I* counts)
+{
+    Array<I> seen(graph.size());
+    for (i64 i = 0; i < graph.size(); ++i) {
+        parent[i] = -1;
+        seen[i] = I(i);
+        counts[i] = 1;
+        graph.for_neighbours(i, [&](i64 j) {
+            for (; j < i && seen[j] != i; j = parent[j]) {
+                if (parent[j] < 0) parent[j] = I(i);
+                seen[j] = I(i);
+                ++counts[j];
+            }
+        });
+    }
+}
+
 // The same counts from the leaves of the row subtrees alone, which is far less work: a leaf adds 1, the point where its
 // way up meets that of the leaf before it takes 1 back, and so does the parent of the row. The length of a column,
 // diagonal included, is the sum over its subtree.

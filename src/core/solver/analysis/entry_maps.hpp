@@ -79,18 +79,18 @@ template <class I> void sort_long_row(const CodedPattern<I>& a, i64 row, I* code
         }
 }
 
-// The supernodes of a factor of single rows, with positions of type P.
-template <class I, class P> struct Supernodes {
+// The supernodes of a factor of single rows.
+template <class I> struct Supernodes {
     i64 count;
     const I* first;
-    const P* list_start;
+    const I* list_start;
     const I* lists;
 };
 
 // The records of column j are start[j] to start[j + 1] - 1. `row` may be null.
-template <class I, class P> struct EntryMap {
+template <class I> struct EntryMap {
     I* start;
-    P* position;
+    I* position;
     I* source;
     I* row;
 };
@@ -104,9 +104,8 @@ enum class MapPart {
 
 // Calls visit(column, its number in the supernode, the part of the list that is stored, first, end) for the columns of
 // a supernode. The entries first to end - 1 of the sorted pattern are those that belong to the part.
-template <class I, class P, class Visit>
-void for_columns_of(const Supernodes<I, P>& supernodes, i64 s, MapPart part, const CodedPattern<I>& a,
-                    const Visit& visit)
+template <class I, class Visit>
+void for_columns_of(const Supernodes<I>& supernodes, i64 s, MapPart part, const CodedPattern<I>& a, const Visit& visit)
 {
     const i64 first = supernodes.first[s] - 1, width = supernodes.first[s + 1] - 1 - first;
     const I* const list = supernodes.lists + supernodes.list_start[s] - 1;

@@ -24,12 +24,6 @@ template <class I> struct Costs {
 // log2 of the factors for rows and columns.
 struct Exponents {
     Array<double> row, column;
-
-    void lower(i64 i, i64 j, double cost)
-    {
-        row[i] = std::min(row[i], cost);
-        column[j] = std::min(column[j], cost);
-    }
 };
 
 // Brings the largest entry of each row and column near 1: in each sweep, every row and column takes the square root of
@@ -41,10 +35,18 @@ template <class I> Exponents equilibrate(const Costs<I>& a)
     Exponents e{Array<double>(n, 0.0), Array<double>(n, 0.0)}, least;
     double error = INFINITY;
     for (int sweep = 0; sweep < most_sweeps && error > 1; ++sweep) {
-        least.row.assign(n, INFINITY);
+        least.row.resize(n);
         least.column.assign(n, INFINITY);
-        for (i64 i = 0; i < n; ++i)
-            a.for_row(i, [&](I j, double cost) { least.lower(i, j, cost - (e.row[i] + e.column[j])); });
+        for (i64 i = 0; i < n; ++i) {
+            double least_of_row = INFINITY;
+            for (i64 p = a.pattern.first(i), end = a.pattern.first(i + 1); p < end; ++p) {
+                const I j = a.pattern.column[p];
+                const double cost = a.cost[p] - (e.row[i] + e.column[j]);
+                least_of_row = std::min(least_of_row, cost);
+                least.column[j] = std::min(least.column[j], cost);
+            }
+            least.row[i] = least_of_row;
+        }
         error = 0;
         const auto step = [&](double& exponent, double cost) {
             if (cost == INFINITY) return;

@@ -1,6 +1,8 @@
 // Who updates whom, and the order in which the workers of a factorization take the supernodes.
 #pragma once
 
+#include <cmath>
+
 #include "core/solver/pattern.hpp"
 #include "core/solver/symbolic.hpp"
 
@@ -94,6 +96,18 @@ template <class I> Array<I> order_forest(const Array<I>& parent, const Array<dou
     }
     for (const I s : singles) queue.push_back(s + 1);
     return queue;
+}
+
+// How many threads find something to do, on average, if each supernode waits for those below it.
+template <class I> i64 useful_threads(const Symbolic<I>& symbolic, const Array<double>& work)
+{
+    Array<double> way(work);  // up from the leaves
+    Array<double> below(work.size(), 0.0);
+    for (i64 s = 0; s < symbolic.supernodes; ++s) {
+        way[s] += below[s];
+        if (const i64 parent = symbolic.parent[s] - 1; parent >= 0) below[parent] = std::max(below[parent], way[s]);
+    }
+    return i64(std::ceil(std::reduce(work.begin(), work.end()) / std::ranges::max(way)));
 }
 
 // The supernodes of marked rows end the queue.

@@ -89,10 +89,9 @@ template <class I> Partition<I> join_equal_columns(const Columns<I>& columns)
     for (i64 j = 0; j < n; ++j) {
         const I parent = columns.parent[j];
         if (!may_join(j, parent, columns.first_marked)) continue;
-        const Supernode<I> both = supernodes[parent].with(supernodes[j]);
-        joined[j] = both.zeros == supernodes[parent].zeros + supernodes[j].zeros ||
-                    (!columns.glued.empty() && columns.glued[j]);
-        if (joined[j]) supernodes[parent] = both;
+        const bool equal = supernodes[j].below == supernodes[parent].nodes + supernodes[parent].below;
+        joined[j] = equal || (!columns.glued.empty() && columns.glued[j]);
+        if (joined[j]) supernodes[parent] = supernodes[parent].with(supernodes[j]);
     }
     Array<I> of_node = drop_joined(supernodes, joined);
     return {std::move(supernodes), std::move(of_node)};
@@ -109,7 +108,8 @@ template <class I> void amalgamate(Partition<I>& partition, i64 first_marked)
     Array<char> joined(n, 0);
     for (i64 s = 0; s < n; ++s) {
         const std::span<I> own(children.data() + start[s], children.data() + start[s + 1]);
-        std::ranges::sort(own, std::greater(), [&](I child) { return std::pair(supernodes[child].below, child); });
+        if (own.size() > 1)
+            std::ranges::sort(own, std::greater(), [&](I child) { return std::pair(supernodes[child].below, child); });
         for (const I child : own) {
             const Supernode<I> both = supernodes[s].with(supernodes[child]);
             joined[child] =

@@ -179,11 +179,12 @@ private:
     Array<I> owner_;        // a node of the binary tree
 };
 
-// The table for nodes that start at the given supernodes, from 0.
+// The table for nodes that start at the given supernodes, from 0. The words between its two parts are left as they are:
+// for a small matrix, clearing them would take longer than all else here.
 template <class I> Array<I> tree_table(const Array<I>& node_start, i64 leaves)
 {
     const TreeTable<I> tree{nullptr, leaves};
-    Array<I> table(tree.words(), 0);
+    Array<I> table(tree.words());
     const auto put = [&](i64 word, i64 first_node, i64 last_node) {
         table[word] = node_start[first_node] + 1;
         table[word + 1] = node_start[last_node + 1];

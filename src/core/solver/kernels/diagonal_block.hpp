@@ -98,24 +98,36 @@ public:
         return 0;
     }
 
-    i64 lu(bool complete)
+    i64 lu(bool complete) { return n_ == 4 ? lu<4>(complete) : lu<0>(complete); }
+
+private:
+    // With a fixed order, the compiler unrolls all loops, which for so few columns cost more than their contents.
+    template <int order> i64 lu(bool complete)
     {
+        const i64 n = order > 0 ? order : n_;
+        const auto largest_size = [](i64 count, const T* x) {
+            if constexpr (order == 0) return DiagonalBlock::largest_size(count, x);
+            R largest = 0;
+            for (i64 i = 0; i < count; ++i) largest = magnitude(x[i]) > largest ? magnitude(x[i]) : largest;
+            return largest;
+        };
         i64 q = 0;  // the column of the next pivot
         R largest = 0;
-        for (i64 j = 0; complete && j < n_; ++j) keep_larger(largest_size(n_, &a_(0, j)), j, largest, q);
-        for (i64 k = 0; k < n_; ++k) {
+        for (i64 j = 0; complete && j < n; ++j) keep_larger(largest_size(n, &a_(0, j)), j, largest, q);
+#pragma GCC unroll 4
+        for (i64 k = 0; k < n; ++k) {
             const i64 p = row_of_largest(k, q);
-            for (i64 i = 0; q != k && i < n_; ++i) std::swap(a_(i, k), a_(i, q));
-            for (i64 j = 0; p != k && j < n_; ++j) std::swap(a_(k, j), a_(p, j));
+            for (i64 i = 0; q != k && i < n; ++i) std::swap(a_(i, k), a_(i, q));
+            for (i64 j = 0; p != k && j < n; ++j) std::swap(a_(k, j), a_(p, j));
             a_.piv.set(k, p + 1);
             a_.piv2.set(k, q + 1);
             if (!accept(a_(k, k))) return k + 1;
-            const i64 rest = n_ - k - 1;
+            const i64 rest = n - k - 1;
             T* const column = &a_(k, k) + 1;
             scale(rest, T(1) / a_(k, k), column);
             q = k + 1;
             largest = 0;
-            for (i64 j = k + 1; j < n_; ++j) {
+            for (i64 j = k + 1; j < n; ++j) {
                 subtract_multiple(rest, a_(k, j), column, &a_(k + 1, j));
                 if (complete) keep_larger(largest_size(rest, &a_(k + 1, j)), j, largest, q);
             }
@@ -123,7 +135,6 @@ public:
         return 0;
     }
 
-private:
     static void subtract_multiple(i64 count, T factor, const T* __restrict x, T* __restrict y)
     {
         for (i64 i = 0; i < count; ++i) y[i] -= product(factor, x[i]);

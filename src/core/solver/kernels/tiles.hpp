@@ -27,6 +27,9 @@ template <class T, class Lanes> class Tiles {
     // With more strips than this, a tile of A is worth a copy that lies in one piece.
     static constexpr i64 strips_without_copy = 2;
 
+    // So few rows of so narrow a triangular solve aren't worth packing the triangle.
+    static constexpr i64 few_rows = 2, narrow = 8;
+
     // From this depth on, a multiplication lasts long enough to fetch its target meanwhile.
     static constexpr i64 prefetch_from = 16;
 
@@ -65,6 +68,10 @@ public:
     // X := X B^-T for X of m x n.
     static void solve(i64 m, i64 n, const Triangle& b, T* x, i64 ldx, T* scratch)
     {
+        if (!is_complex<T> && m <= few_rows && n <= narrow) {
+            for (i64 i = 0; i < m; ++i) solve_row(n, b, x + i, ldx);
+            return;
+        }
         for (i64 j = 0; j < n; j += tile_block) {
             const i64 width = std::min(tile_block, n - j);
             for (i64 l = 0; l < j; l += tile_block) {
@@ -80,6 +87,16 @@ public:
     }
 
 private:
+    // One row of real values, with the same bits as solve_tile: the sums add up in the same order.
+    static void solve_row(i64 n, const Triangle& b, T* x, i64 ldx)
+    {
+        for (i64 j = 0; j < n; ++j) {
+            T sum = 0;
+            for (i64 l = 0; l < j; ++l) sum += x[l * ldx] * b(j, l);
+            x[j * ldx] = (x[j * ldx] - sum) * (b.unit ? T(1) : T(1) / b(j, j));
+        }
+    }
+
     static i64 whole_vectors(i64 n) { return (n + lanes - 1) / lanes * lanes; }
 
     static Vector load(const T* x) { return Lanes::load(reinterpret_cast<const R*>(x)); }

@@ -14,12 +14,16 @@ namespace vok::solver {
 
 namespace {
 
+// The supernodes of a larger factor are wide enough for several threads.
+constexpr double operations_of_a_small_factor = 1e7;
+
 // What the sizes of the entries suggest. All may be empty.
 template <class I> struct Balance {
     Exponents exponents;
     Array<I> match;         // unsymmetric types
     PivotGroups<I> groups;  // the others
     i64 unmatched_row = -1;
+    bool sound_diagonal = false;
 };
 
 // The costs of both triangles.
@@ -46,7 +50,8 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     Exponents& e = result.exponents;
     e = equilibrate(costs);
     centre(e, false);
-    if (has_sound_diagonal(costs, e)) return result;
+    result.sound_diagonal = has_sound_diagonal(costs, e);
+    if (result.sound_diagonal) return result;
     if (h.iparm[VOK_PDS_MATCHING] == 0) {
         if (h.unsym) undo_units(costs, {}, highest, e);
         return result;
@@ -54,7 +59,10 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
 
     Matching<I> matching(costs);
     const i64 unmatched = matching.first_unmatched_row();
-    if (h.unsym && unmatched >= 0) return {{}, {}, {}, unmatched};
+    if (h.unsym && unmatched >= 0) {
+        result.unmatched_row = unmatched;
+        return result;
+    }
     const bool keeps_diagonal = h.unsym && gains_little(costs, matching);
     // The matching's exponents can grow along a chain of rows, far beyond the sizes of the entries.
     if (unmatched < 0 && centre(matching.exponents, !h.unsym) <= highest) e = std::move(matching.exponents);
@@ -65,14 +73,29 @@ template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<do
     return result;
 }
 
+// Lets zeros be matched, but only where nothing else completes the matching.
+Array<double> with_zeros_last(Array<double> cost)
+{
+    double least = INFINITY, highest = -INFINITY;
+    for (const double c : cost) {
+        if (c == INFINITY) continue;
+        least = std::min(least, c);
+        highest = std::max(highest, c);
+    }
+    const double last = highest < least ? 0 : highest + double(cost.size()) * (highest - least + 1);
+    std::ranges::replace(cost, double(INFINITY), last);
+    return cost;
+}
+
 template <class I>
-void dissect(const Array<I>& start, const Array<I>& neighbours, const Array<I>& weights, Array<I>& perm)
+void order_graph(const Array<I>& start, const Array<I>& neighbours, const Array<I>& weights, bool quick_if_small,
+                 Array<I>& perm)
 {
     const i64 n = i64(start.size()) - 1;
     Array<I> iperm(n);
     perm.resize(n);
     const Adjacency<I, I> graph{n, start.data(), neighbours.data(), weights.empty() ? nullptr : weights.data()};
-    nested_dissection(graph, OrderingOptions{}, perm.data(), iperm.data());
+    nested_dissection(graph, {.quick_if_small = quick_if_small}, perm.data(), iperm.data());
 }
 
 template <class I> Array<I> lengths(const Array<I>& start)
@@ -93,7 +116,7 @@ template <class I> Array<char> order_groups(Handle<I>& h, const PivotGroups<I>& 
     pattern_of_groups(
         pattern_of(h.xadj, h.adjncy), members.n, [&](I g) { return members.row(g); }, group_of.data(), false, start,
         neighbours, uncounted);
-    dissect(start, neighbours, lengths(groups.start), perm);
+    order_graph(start, neighbours, lengths(groups.start), false, perm);
     Array<char> glued(h.n, 1);
     for (const I g : perm) {
         h.new_to_old.insert(h.new_to_old.end(), members.row(g).begin(), members.row(g).end());
@@ -103,7 +126,7 @@ template <class I> Array<char> order_groups(Handle<I>& h, const PivotGroups<I>& 
 }
 
 // The marked vertices and the others are ordered each for themselves. Returns the number of marked ones.
-template <class I> i64 order_marked_last(Handle<I>& h)
+template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_small)
 {
     const auto marked = [&](i64 vertex) {
         return h.row_select[h.block_start.empty() ? vertex : h.block_start[vertex]] == 1;
@@ -116,7 +139,7 @@ template <class I> i64 order_marked_last(Handle<I>& h)
     Array<I> start, neighbours, perm;
     MemoryAccount uncounted;
     collect_rows(graph.n, graph.entries(), for_alike, start, neighbours, uncounted);
-    dissect(start, neighbours, lengths(h.block_start), perm);
+    order_graph(start, neighbours, lengths(h.block_start), quick_if_small, perm);
     const auto marked_at = [&](i64 position) { return marked(perm[position]); };
     list_by_key(h.n, 2, marked_at, start, h.new_to_old);
     for (I& position : h.new_to_old) position = perm[position];
@@ -124,11 +147,10 @@ template <class I> i64 order_marked_last(Handle<I>& h)
     return h.n - start[1];
 }
 
-// Follows the hint to group rows where it helps; the graph of the rows then goes to the two arrays.
-template <class I> void group_if_narrow(Handle<I>& h, Array<I>& row_start, Array<I>& row_neighbours)
+// Follows the hint to group rows where it helps.
+template <class I> void group_if_narrow(Handle<I>& h)
 {
-    row_start = h.xadj;
-    row_neighbours = h.adjncy;
+    Array<I> row_start = h.xadj, row_neighbours = h.adjncy;
     if (group_rows(h) != status::ok) throw std::bad_alloc();
     if (std::ranges::max(lengths(h.block_start)) <= widest_block) return;
     ungroup_rows(h);
@@ -138,35 +160,42 @@ template <class I> void group_if_narrow(Handle<I>& h, Array<I>& row_start, Array
     h.memory.add(h.adjncy);
 }
 
-template <class I> void order_and_build(Handle<I>& h, const PivotGroups<I>& groups)
+template <class I> void order_and_build(Handle<I>& h, const Balance<I>& balance)
 {
+    const PivotGroups<I>& groups = balance.groups;
+    // A dissection makes wider supernodes, in which a weak diagonal finds better pivots, and a tree with branches,
+    // which the ranks of a cluster and the windows of a factor on disk need.
+    const bool quick_if_small =
+        (balance.sound_diagonal || is_definite_type(h.matrix_type)) && !h.partners && !h.on_disk();
     StructureOptions options;
     options.block = std::max<i64>(h.iparm[VOK_PDS_BLOCKS], 1);
     options.postorder = h.on_disk();
     Array<char> glued;
     if (h.row_select)
-        options.marked = order_marked_last(h);
+        options.marked = order_marked_last(h, quick_if_small);
     else if (!groups.all_single())
         glued = order_groups(h, groups);
     else
-        dissect(h.xadj, h.adjncy, lengths(h.block_start), h.new_to_old);
+        order_graph(h.xadj, h.adjncy, lengths(h.block_start), quick_if_small, h.new_to_old);
     options.glued = glued;
     h.old_to_new.resize(h.n);
     for_items(h.n, h.n, [&](i64 j) { h.old_to_new[h.new_to_old[j]] = I(j); });
     build_structure(h, options);
 }
 
-// The links are made by one thread, while the others map the entries. The numbers in `a` and in `graph` are rows, or
-// with fixed blocks both are blocks.
-template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Pattern<I>& graph, const Array<I>& match)
+// The links are made by one thread, while the others map the entries. `a` counts rows, or fixed blocks.
+template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Array<I>& match)
 {
     Symbolic<I>& symbolic = h.symbolic;
     const Order<I> rows{symbolic.perm.data(), symbolic.iperm.data()}, nodes{h.new_to_old.data(), h.old_to_new.data()};
     for_items(2, 4 * a.entries(), [&](i64 task) {
-        if (task == 0)
-            symbolic.schedule = order_queue(symbolic, link_supernodes(symbolic), h.step_threads);
-        else
-            map_entries(symbolic, a, symbolic.block > 1 ? nodes : rows, graph, match.empty() ? nullptr : match.data());
+        if (task == 0) {
+            const Array<double> work = link_supernodes(symbolic);
+            symbolic.schedule = order_queue(symbolic, work, h.step_threads);
+            if (symbolic.operations < operations_of_a_small_factor)
+                symbolic.most_threads = useful_threads(symbolic, work);
+        } else
+            map_entries(symbolic, a, symbolic.block > 1 ? nodes : rows, match.empty() ? nullptr : match.data());
     });
 }
 
@@ -185,11 +214,27 @@ template <class I> void keep_results(Handle<I>& h)
           s.entry_source, s.l_entry_pos, s.u_entry_pos);
 }
 
+// Makes the graph of the handle's pattern.
+template <class I> void make_graph(Handle<I>& h)
+{
+    const Pattern<I> a{h.n, h.ia, h.ja};
+    if (h.unsym && is_symmetric(a)) {
+        const auto for_neighbours = [&](i64 i, const auto& visit) {
+            for (const I j : a.row(i))
+                if (j != i) visit(j);
+        };
+        return collect_rows(a.n, a.entries(), for_neighbours, h.xadj, h.adjncy, h.memory);
+    }
+    create_graph(h);
+    h.memory.release(h.tia);
+    h.memory.release(h.tja);
+}
+
 // The graph is that of A with its rows matched.
 template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const Balance<I>& balance)
 {
     const Array<I>& match = balance.match;
-    Array<I> start, column, row_start, row_neighbours;
+    Array<I> start, column;
     if (!match.empty()) {
         const auto for_row = [&](i64 i, const auto& visit) { std::ranges::for_each(a.row(match[i]), visit); };
         MemoryAccount uncounted;
@@ -198,23 +243,20 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
     h.n = h.orig_n = a.n;
     h.ia = match.empty() ? a.start : start.data();
     h.ja = match.empty() ? a.column : column.data();
-    create_graph(h);
-    h.memory.release(h.tia);
-    h.memory.release(h.tja);
-    if (h.iparm[VOK_PDS_BLOCKS] < 0 && balance.groups.all_single()) group_if_narrow(h, row_start, row_neighbours);
+    make_graph(h);
+    if (h.iparm[VOK_PDS_BLOCKS] < 0 && balance.groups.all_single()) group_if_narrow(h);
     h.ia = a.start;
     h.ja = a.column;
 
-    order_and_build(h, balance.groups);
+    order_and_build(h, balance);
 
-    link_and_map(h, a, h.block_start.empty() ? pattern_of(h.xadj, h.adjncy) : pattern_of(row_start, row_neighbours),
-                 match);
+    link_and_map(h, a, match);
     keep_results(h);
 }
 
 }  // namespace
 
-template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
+template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values, bool may_lack_values)
 {
     const Pattern<I> a = pattern_of(solver.start, solver.column);
     solver.unsym = solver.kind().has_upper();
@@ -222,6 +264,11 @@ template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values)
     Balance<I> found;
     if (analysis_reads_values(solver)) {
         found = balance(solver, a, costs_of(values, a.entries()), largest_exponent<Real<T>>);
+        if (found.unmatched_row >= 0 && may_lack_values) {
+            found = balance(solver, a, with_zeros_last(costs_of(values, a.entries())), largest_exponent<Real<T>>);
+            // The values that are still to come will get a scaling of their own if they need one.
+            found.exponents = {Array<double>(a.n, 0.0), Array<double>(a.n, 0.0)};
+        }
         if (found.unmatched_row >= 0) return found.unmatched_row;
     }
     analyse_pattern(solver, a, found);
@@ -241,8 +288,8 @@ template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I
                                    .exponents);
 }
 
-#define ANALYSE(T, I)                              \
-    template i64 analyse(Solver<T, I>&, const T*); \
+#define ANALYSE(T, I)                                    \
+    template i64 analyse(Solver<T, I>&, const T*, bool); \
     template Array<Real<T>> scaling_of_triangle(const Solver<T, I>&, const Array<T>&);
 VOK_EACH_VALUE_AND_INDEX(ANALYSE)
 

@@ -128,6 +128,16 @@ template <class I> void symmetric_pattern(const Pattern<I>& a, Array<I>& start, 
     collect_rows(a.n, 2 * a.entries(), for_row, start, column, uncounted);
 }
 
+template <class I> bool is_symmetric(const Pattern<I>& a)
+{
+    // The rows are the columns as well, so a pass over all rows meets the entries of each column in their order.
+    Array<I> next(a.start, a.start + a.n);
+    for (i64 i = 0; i < a.n; ++i)
+        for (const I j : a.row(i))
+            if (next[j] == a.start[j + 1] || a.column[next[j]++] != i) return false;
+    return true;
+}
+
 template <class I> void create_graph(Handle<I>& h)
 {
     h.memory.release(h.full_ptr);
@@ -137,9 +147,12 @@ template <class I> void create_graph(Handle<I>& h)
     transpose(a, h.tia.data(), h.tja.data());
     const Pattern<I> transposed = pattern_of(h.tia, h.tja);
     const auto for_neighbours = [&](i64 i, const auto& visit) {
-        for_union(transposed.row(i), a.row(i), [&](I j) {
+        const auto visit_other = [&](I j) {
             if (j != i) visit(j);
-        });
+        };
+        if (h.unsym) return for_union(transposed.row(i), a.row(i), visit_other);
+        std::ranges::for_each(transposed.row(i), visit_other);
+        std::ranges::for_each(a.row(i), visit_other);
     };
     collect_rows(a.n, 2 * a.entries(), for_neighbours, h.xadj, h.adjncy, h.memory);
     h.graph_nnz = h.unsym ? a.entries() - a.n : h.xadj[a.n];
@@ -149,6 +162,8 @@ template <class I> void create_graph(Handle<I>& h)
 
 template void symmetric_pattern(const Pattern<i32>&, Array<i32>&, Array<i32>&);
 template void symmetric_pattern(const Pattern<i64>&, Array<i64>&, Array<i64>&);
+template bool is_symmetric(const Pattern<i32>&);
+template bool is_symmetric(const Pattern<i64>&);
 template void create_graph(Handle<i32>&);
 template void create_graph(Handle<i64>&);
 

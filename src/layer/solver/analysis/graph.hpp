@@ -29,6 +29,9 @@ void collect_rows(i64 n, i64 entries, const ForRow& for_row, Array<I>& start, Ar
 // The pattern of A + A^T, from 0, with the diagonal entries that A has. Columns ascend in both.
 template <class I> void symmetric_pattern(const Pattern<I>& a, Array<I>& start, Array<I>& column);
 
+// Whether a whole pattern, from 0 and with ascending columns, has the mirror image of each entry.
+template <class I> bool is_symmetric(const Pattern<I>& a);
+
 // Makes tia, tja, the graph and, last of all, full_ptr out of ia and ja.
 template <class I> void create_graph(Handle<I>& handle);
 

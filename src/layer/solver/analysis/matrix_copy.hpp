@@ -16,13 +16,35 @@ template <class I> bool starts_ascend(const Pattern<I>& a)
     return a.start[0] == a.base && std::is_sorted(a.start, a.start + a.n + 1);
 }
 
+// Whether the rows first to end - 1 look just as in the copy.
+template <class I> bool are_tidy(const Pattern<I>& a, bool triangle, i64 first, i64 end)
+{
+    bool tidy = true;
+    for (i64 i = first; i < end; ++i) {
+        const std::span<const I> row = a.row(i);
+        if (row.empty() ? triangle : triangle ? row.front() != i + a.base : row.front() < a.base) return false;
+        for (size_t k = 1; k < row.size(); ++k) tidy &= row[k - 1] < row[k];
+        tidy &= row.empty() || row.back() < a.base + a.n;
+    }
+    return tidy;
+}
+
 // False if the pattern is malformed; `triangle` allows no entry below the diagonal.
 template <class I> bool copy_pattern(const Pattern<I>& a, bool triangle, Array<I>& start, Array<I>& column)
 {
     if (!starts_ascend(a)) return false;
     // The analysis counts the entries of A + A^T in I.
     if (a.entries() > std::numeric_limits<I>::max() / 2 - a.n) throw std::bad_alloc();
-    std::atomic<bool> in_range = true;
+    start.resize(a.n + 1);
+    column.resize(a.entries());
+    std::atomic<bool> tidy = true, in_range = true;
+    for_slices(a.n, a.entries(), [&](i64 first, i64 end) {
+        if (!are_tidy(a, triangle, first, end)) return tidy.store(false, std::memory_order_relaxed);
+        for (i64 i = first; i <= end; ++i) start[i] = I(a.first(i));
+        for (i64 p = a.first(first); p < a.first(end); ++p) column[p] = I(a.column[p] - a.base);
+    });
+    if (tidy) return true;
+
     const auto for_row = [&](i64 i, const auto& visit) {
         std::span<const I> row = a.row(i);
         Array<I> sorted;
@@ -43,8 +65,12 @@ template <class I> bool copy_pattern(const Pattern<I>& a, bool triangle, Array<I
 
 template <class T> bool are_finite(std::span<const T> values)
 {
-    return std::ranges::all_of(
-        values, [](T value) { return std::isfinite(std::real(value)) && std::isfinite(std::imag(value)); });
+    constexpr i64 parts = sizeof(T) / sizeof(Real<T>);
+    const Real<T>* const part = reinterpret_cast<const Real<T>*>(values.data());
+    Real<T> sum = 0;
+#pragma omp simd reduction(+ : sum)
+    for (i64 k = 0; k < parts * std::ssize(values); ++k) sum += part[k] * 0;
+    return sum == 0;
 }
 
 // Of a square block of a Hermitian matrix. Its imaginary parts there count as 0, whatever the caller passes.
@@ -73,6 +99,15 @@ template <class T> struct CallerValues {
     }
 };
 
+template <class I> bool have_same_rows(const Pattern<I>& a, const Pattern<I>& own, i64 first, i64 end)
+{
+    bool same = true;
+    for (i64 i = first; i <= end; ++i) same &= a.first(i) == own.first(i);
+    for (i64 p = a.first(first), last = same ? a.first(end) : p; p < last; ++p)
+        same &= a.column[p] == own.column[p] + I(a.base);
+    return same;
+}
+
 // Sums the values into the places of `own`. False if one isn't finite, or has no place there.
 template <class T, class I>
 bool copy_values(const Pattern<I>& a, const CallerValues<T>& from, const Pattern<I>& own, Array<T>& to)
@@ -83,8 +118,7 @@ bool copy_values(const Pattern<I>& a, const CallerValues<T>& from, const Pattern
     to.resize(size * own.entries());
     const auto copy_row = [&](i64 i) {
         const i64 end = own.first(i + 1);
-        const std::span<T> row(to.data() + size * own.first(i), to.data() + size * end);
-        std::ranges::fill(row, T(0));
+        std::fill(to.data() + size * own.first(i), to.data() + size * end, T(0));
         for (i64 p = a.first(i), place = own.first(i); p < a.first(i + 1); ++p, ++place) {
             if (a.column[p] < a.base || a.column[p] >= a.base + a.n) return false;
             const i64 j = a.column[p] - a.base;
@@ -92,13 +126,20 @@ bool copy_values(const Pattern<I>& a, const CallerValues<T>& from, const Pattern
             if (place < 0) return false;
             from.add_entry(p, to.data() + size * place);
         }
-        const bool sound = !from.must_be_finite || are_finite<T>(row);
-        if (from.hermitian) make_diagonal_real(from.block, row.data());  // a triangle's row starts on the diagonal
-        return sound;
+        return true;
     };
     std::atomic<bool> sound = true;
-    for_items(a.n, 2 * size * a.entries(), [&](i64 i) {
-        if (!copy_row(i)) sound.store(false, std::memory_order_relaxed);
+    for_slices(a.n, 2 * size * a.entries(), [&](i64 first, i64 end) {
+        bool found = true;
+        if (from.block == 1 && have_same_rows(a, own, first, end))
+            std::copy(from.values + a.first(first), from.values + a.first(end), to.data() + a.first(first));
+        else
+            for (i64 i = first; i < end && found; ++i) found = copy_row(i);
+        const std::span<T> copied(to.data() + size * own.first(first), to.data() + size * own.first(end));
+        if (!found || (from.must_be_finite && !are_finite<T>(copied))) sound.store(false, std::memory_order_relaxed);
+        // A triangle's row starts on the diagonal.
+        for (i64 i = first; from.hermitian && i < end; ++i)
+            make_diagonal_real(from.block, to.data() + size * own.first(i));
     });
     return sound;
 }

@@ -8,11 +8,19 @@
 
 namespace vok::solver {
 
-// Calls body(first, end) for slices of `count` items, which touch so many entries together.
+// How many slices to make of `count` items, which touch so many entries together.
+inline i64 slices_for(i64 count, i64 entries)
+{
+    // A shorter loop is over before threads that sleep have woken up.
+    constexpr double nanoseconds_per_entry = 2, worth_waking = 100e3;
+    const double nanoseconds = nanoseconds_per_entry * double(entries);
+    return nanoseconds < worth_waking ? 1 : pieces_lasting(nanoseconds, count, vok_serv_get_max_threads());
+}
+
+// Calls body(first, end) for each slice.
 template <class Body> void for_slices(i64 count, i64 entries, const Body& body)
 {
-    constexpr double nanoseconds_per_entry = 2;
-    const i64 pieces = pieces_lasting(nanoseconds_per_entry * double(entries), count, vok_serv_get_max_threads());
+    const i64 pieces = slices_for(count, entries);
     run_parallel(pieces, [&](i64 piece) {
         const Slice slice = slice_even(count, pieces, piece);
         body(slice.first, slice.first + slice.size);

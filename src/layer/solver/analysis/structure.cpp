@@ -18,6 +18,9 @@ constexpr i64 widest_panel = 128, panel_unit = 8;
 // The order of the columns in narrower supernodes makes no difference.
 constexpr i64 sorted_from = 32;
 
+// Up to this order, the tree and the counts come from a walk over the whole factor.
+constexpr i64 counted_on_a_walk = 4000;
+
 // The leaves of the tree table follow the size of the factor, not the threads: they decide the order of the sums.
 constexpr double entries_per_leaf = 25'000;
 constexpr i64 most_leaves = 32;
@@ -72,10 +75,21 @@ private:
         return std::move(counter).sum_up();
     }
 
+    std::pair<Array<I>, Array<I>> tree_and_counts() const
+    {
+        if (options_.counted) return {h_.etree_parent, h_.col_counts};
+        if (h_.n <= counted_on_a_walk && !h_.partners) {
+            std::pair result{Array<I>(h_.n), Array<I>(h_.n)};
+            grow_and_count(graph(), result.first.data(), result.second.data());
+            return result;
+        }
+        Array<I> parent = elimination_tree(), counts = column_counts(parent);
+        return {std::move(parent), std::move(counts)};
+    }
+
     Partition<I> partition() const
     {
-        const Array<I> parent = options_.counted ? h_.etree_parent : elimination_tree();
-        const Array<I> counts = options_.counted ? h_.col_counts : column_counts(parent);
+        const auto [parent, counts] = tree_and_counts();
         Array<I> widths(h_.n);
         for_items(h_.n, h_.n, [&](i64 j) { widths[j] = I(width_at(j)); });
         return find_supernodes<I>({parent, counts, h_.n - options_.marked, widths, options_.glued});

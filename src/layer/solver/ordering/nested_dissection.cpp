@@ -5,6 +5,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/solver/ordering/quotient_graph.hpp"
 #include "layer/solver/ordering/dissection.hpp"
 
 namespace vok::solver {
@@ -19,6 +20,12 @@ constexpr double useless_compression = 0.85;
 // A row is dense if it is this many times longer than both the average and the root of the order. There are so few
 // of them that a full block of theirs adds little fill.
 constexpr double dense_row_factor = 10;
+
+// Up to the first weight, and in sparser graphs up to the second, minimum degree finds about as good an order in a
+// fraction of the time. "Sparser" limits the weight times the square of the average degree: it lets pass a grid of 4000
+// points in the plane, and one of 1700 in space.
+constexpr i64 small_weight = 1000, small_weight_if_sparse = 4000;
+constexpr double sparse_up_to = 64'000;
 
 constexpr int unset = -1;
 
@@ -81,8 +88,20 @@ template <class I> Order<I> expanded(Order<I> order, const Groups<I>& groups)
     return {std::move(position), std::move(order.tree)};
 }
 
+template <class I> bool is_small(const Graph<I>& graph)
+{
+    const double degree = double(graph.edges) / graph.size();
+    return graph.weight <= small_weight ||
+           (graph.weight <= small_weight_if_sparse && double(graph.weight) * degree * degree <= sparse_up_to);
+}
+
 template <class I> Order<I> with_compression(Graph<I> graph, OrderingOptions options)
 {
+    if (options.quick_if_small && is_small(graph)) {
+        Order<I> order{Array<I>(graph.size()), Array<I>(4 * options.leaves, unset)};
+        QuotientGraph<I>(graph).order(order.position.data());
+        return order;
+    }
     if (!options.compress) return dissected(graph, options);
     const I n = graph.size();
     Array<I> twins = lowest_twins(graph);

@@ -56,7 +56,8 @@ private:
     Outcome run_pass(Pass pass)
     {
         if (solver_.on_disk()) return factor_on_disk(solver_, pass, progress_);
-        return factor_by_tasks<T, I>(job_, pass, symbolic_.schedule, done_.data(), progress_);
+        return factor_by_tasks<T, I>(job_, pass, symbolic_.schedule, done_.data(), progress_,
+                                     std::min(most_runners(), symbolic_.most_threads));
     }
 
     // Nobody has divided by the values that were exported, so no pivot has told if one overflowed.
