@@ -103,11 +103,11 @@ TYPED_TEST(LapackBatch, FactorsAndSolves)
     using T = TypeParam;
     with_both_widths([]<class I>(I) {
         for (const i64 order : orders)
-            for (const I batch : {1, 9}) {
-                Matrices<T> a(order, order, batch), b(order, 3, batch, 2);
+            for (const auto& [batch, nrhs] : {std::pair<I, I>{1, 3}, {9, 3}, {9, 1}}) {
+                Matrices<T> a(order, order, batch), b(order, nrhs, batch, 2);
                 auto factors = a;
-                const I n = I(order), lda = I(a.ld), stride_a = I(a.stride), stride_ipiv = n + 2, nrhs = 3,
-                        ldb = I(b.ld), stride_b = I(b.stride);
+                const I n = I(order), lda = I(a.ld), stride_a = I(a.stride), stride_ipiv = n + 2, ldb = I(b.ld),
+                        stride_b = I(b.stride);
                 std::vector<I> ipiv(size_t(stride_ipiv * batch), -7), info(size_t(batch), -7);
                 batch::getrf_batch_strided(&n, &n, factors.data(), &lda, &stride_a, ipiv.data(), &stride_ipiv, &batch,
                                            info.data(), flag<I>);

@@ -111,7 +111,7 @@ template <class T, class C, class Scalar>
 void gemm(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const T* a, i64 lda, const T* b, i64 ldb,
           Scalar beta, C* c, i64 ldc)
 {
-    const RealResult<C, float> result{widen(alpha), widen(beta), c, ldc, scale_of<T> * scale_of<T>};
+    const RealResult<C, float, scale_of<T> * scale_of<T>> result{widen(alpha), widen(beta), c, ldc};
     constexpr Widen to_float;
     multiply<float, float>(m, n, result.alpha == 0 ? 0 : k, usual_blocks.depth, rows_of_a(transa, a, lda), to_float,
                            columns_of_b(transb, b, ldb), to_float, result);

@@ -39,6 +39,7 @@ template <class P> struct Blocks {
     using B = typename P::B;
     using Sum = typename P::Sum;
     using W = typename P::Wide;
+    using Result = RealResult<Sum, Sum, scale_of<A> * scale_of<B>>;
 
     template <class T> static Operand<T> operand(const vok_matrix_view* x, bool by_rows)
     {
@@ -79,8 +80,8 @@ template <class P> struct Blocks {
     }
 
     // The room is for a strip of A and these columns of B in W.
-    static void multiply_in(W* room, const RealResult<Sum, Sum>& result, const vok_matrix_view* a,
-                            const vok_matrix_view* b, i64 rows, i64 first_column, i64 columns)
+    static void multiply_in(W* room, const Result& result, const vok_matrix_view* a, const vok_matrix_view* b, i64 rows,
+                            i64 first_column, i64 columns)
     {
         const PanelKernel<W>& kernel = panel_kernel<W>();
         const i64 depth = a->columns, strip = kernel.height * depth;
@@ -99,8 +100,8 @@ template <class P> struct Blocks {
                          const vok_matrix_view* c)
     {
         const PanelKernel<W>& kernel = panel_kernel<W>();
-        const RealResult<Sum, Sum> result{*static_cast<const Sum*>(alpha), *static_cast<const Sum*>(beta),
-                                          static_cast<Sum*>(c->first), c->ld, scale_of<A> * scale_of<B>};
+        const Result result{*static_cast<const Sum*>(alpha), *static_cast<const Sum*>(beta),
+                            static_cast<Sum*>(c->first), c->ld};
         if (std::is_same_v<A, W>) return multiply_in(nullptr, result, a, b, c->rows, 0, c->columns);
 
         const auto room_for = [&](i64 columns) {

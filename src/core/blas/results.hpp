@@ -8,16 +8,15 @@
 namespace vok::core {
 
 // C := alpha * sum + beta * C, rounded once; without reading C when beta is 0. The scale is that of what was summed up.
-template <class C, class Sum> struct RealResult {
+template <class C, class Sum, int scale = 1> struct RealResult {
     Sum alpha, beta;
     C* c;
     i64 ldc;
-    Sum scale = 1;
 
     void operator()(i64 i, i64 j, Sum sum) const
     {
         C& entry = c[i + j * ldc];
-        sum *= scale;
+        sum *= Sum(scale);
         const Sum value = beta == Sum(0) ? alpha * sum : alpha * sum + beta * widen(entry);
         if constexpr (std::is_same_v<C, vok_half>)
             entry = to_half(value);

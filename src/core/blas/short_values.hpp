@@ -37,7 +37,7 @@ inline float widen(vok_e4m3 x) { return e4m3_values[x.bits]; }
 
 template <class T> T widen(T x) { return x; }  // all other types are as wide as they need to be
 
-template <class T> constexpr float scale_of = std::is_same_v<T, vok_e4m3> ? 256 : 1;
+template <class T> constexpr int scale_of = std::is_same_v<T, vok_e4m3> ? 256 : 1;
 
 #ifdef __F16C__
 // The compiler makes no vector code of the conversions from halves, through which the others go too: 16 bytes of x.
