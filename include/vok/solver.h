@@ -26,7 +26,8 @@
  * may depend on the values that were factored before it, whose scaling it may keep.
  *
  * phase
- *   11             analyses, and drops all factors. It reads a only for scaling and matching.
+ *   11             analyses, and drops all factors. It reads a only for scaling and matching, and stored zeros may get
+ *                  their values later.
  *   22             factors. The analysis may have seen other values: the scaling follows the new ones, the order and
  *                  the matching stay.
  *   33             solves and refines. The solver has its own copy of the matrix that it factored.
@@ -112,7 +113,7 @@ enum { VOK_PDS_RELEASE = -1 };
 enum {
     /* 0: the entries below that have a default take it. */
     VOK_PDS_PARAMETERS_GIVEN = 0,
-    /* Any value means nested dissection. */
+    /* Any value means nested dissection. Small systems may get minimum degree. */
     VOK_PDS_ORDERING = 1,
     /* Must be 0: the solver takes no order of the caller's. */
     VOK_PDS_OWN_ORDER = 4,
