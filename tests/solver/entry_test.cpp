@@ -455,63 +455,88 @@ struct Refusal {
     const char* what;
     i64 phase;
     std::function<void(SolverCaller&)> spoil;
+    const char* reason;  // as msglvl 1 prints it
 };
 
-#define REFUSAL(phase, change)                                    \
-    Refusal                                                       \
-    {                                                             \
-#        change, phase, [](SolverCaller & c) { (void)c, change; } \
+#define REFUSAL(phase, change, reason)                                    \
+    Refusal                                                               \
+    {                                                                     \
+#        change, phase, [](SolverCaller & c) { (void)c, change; }, reason \
     }
 
-TEST(Entry, RefusesBadArgumentsAndKeepsItsFactor)
+void count_from_zero(SolverCaller& c)
+{
+    for (i64& start : c.ia) --start;
+    for (i64& column : c.ja) --column;
+}
+
+TEST(Entry, RefusesBadArgumentsTellsWhyAndKeepsItsFactor)
 {
     const Refusal refusals[] = {
-        REFUSAL(0, (void)0),
-        REFUSAL(21, (void)0),
-        REFUSAL(14, (void)0),
-        REFUSAL(334, (void)0),
-        REFUSAL(-11, (void)0),
-        REFUSAL(11, c.mtype = 5),
-        REFUSAL(11, c.n = -1),
-        REFUSAL(11, c.mnum = 0),
-        REFUSAL(22, c.mnum = 2),
-        REFUSAL(11, c.msglvl = 2),
-        REFUSAL(33, c.nrhs = -1),
-        REFUSAL(11, c.ia = {}),
-        REFUSAL(11, c.ja = {}),
-        REFUSAL(11, c.a = {}),
-        REFUSAL(22, c.a = {}),
-        REFUSAL(13, c.b = {}),
-        REFUSAL(33, c.x = {}),
-        REFUSAL(11, c.ia[0] = 0),
-        REFUSAL(11, c.ia[3] = 1000),
-        REFUSAL(22, c.ia[3] = 1000),
-        REFUSAL(11, c.ia.back() = -5),
-        REFUSAL(11, c.ja[1] = 0),
-        REFUSAL(11, c.ja[1] = c.n + 1),
-        REFUSAL(22, c.ja[1] = INT32_MIN),
-        REFUSAL(11, c.ja.back() = 1),
-        REFUSAL(22, c.ja[1] = c.n),
-        REFUSAL(11, c.a[4] = NAN),
-        REFUSAL(22, c.a.back() = -INFINITY),
-        REFUSAL(22, c.n -= 1),
-        REFUSAL(33, c.n = 0),
-        REFUSAL(33, c.mtype = VOK_PDS_REAL_DEFINITE),
-        REFUSAL(33, c.wide = true),
-        REFUSAL(11, c.iparm[VOK_PDS_OWN_ORDER] = 1),
-        REFUSAL(11, c.iparm[VOK_PDS_SINGLE_PRECISION] = 2),
-        REFUSAL(33, c.iparm[VOK_PDS_TRANSPOSITION] = 3),
-        REFUSAL(11, (c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, c.iparm[VOK_PDS_SCALING] = 2)),
-        REFUSAL(22, (c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, c.iparm[VOK_PDS_SMALL_PIVOTS] = -1)),
-        REFUSAL(11, c.iparm[VOK_PDS_BLOCKS] = 1),
-        REFUSAL(11, (c.iparm[VOK_PDS_BLOCKS] = 2, c.iparm[VOK_PDS_CHANGED_ROWS] = 1)),
-        REFUSAL(33, c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1),
-        REFUSAL(11, c.iparm[VOK_PDS_SCHUR] = 1),
-        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1, c.perm.assign(c.n, 0))),
-        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1, c.perm.assign(c.n, 2))),
-        REFUSAL(11, (c.iparm[VOK_PDS_SCHUR] = 5, c.perm.assign(c.n, 1))),
-        REFUSAL(13, (c.iparm[VOK_PDS_SCHUR] = 2, c.perm.assign(c.n, 1))),
-        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = c.iparm[VOK_PDS_CHANGED_ROWS] = 1, c.perm.assign(c.n, 1))),
+        REFUSAL(0, (void)0, "there is no phase 0"),
+        REFUSAL(21, (void)0, "there is no phase 21"),
+        REFUSAL(14, (void)0, "there is no phase 14"),
+        REFUSAL(334, (void)0, "there is no phase 334"),
+        REFUSAL(-11, (void)0, "there is no phase -11"),
+        REFUSAL(11, c.mtype = 5, "there is no mtype 5"),
+        REFUSAL(11, c.n = -1, "n is -1, but must not be negative"),
+        REFUSAL(11, c.mnum = 0, "mnum is 0, but must lie between 1 and maxfct, which is 1"),
+        REFUSAL(22, c.mnum = 2, "mnum is 2, but must lie between 1 and maxfct, which is 1"),
+        REFUSAL(11, c.msglvl = 2, "msglvl is 2, but must lie between 0 and 1"),
+        REFUSAL(33, c.nrhs = -1, "nrhs is -1, but must not be negative"),
+        REFUSAL(11, c.ia = {}, "ia is a null pointer"),
+        REFUSAL(11, c.ja = {}, "ja is a null pointer"),
+        REFUSAL(11, c.a = {}, "a is a null pointer"),
+        REFUSAL(22, c.a = {}, "a is a null pointer"),
+        REFUSAL(13, c.b = {}, "b is a null pointer"),
+        REFUSAL(33, c.x = {}, "x is a null pointer"),
+        REFUSAL(11, count_from_zero(c),
+                "ia starts with 0, not 1: if ia and ja count from 0, set iparm[VOK_PDS_ZERO_BASED] = 1"),
+        REFUSAL(22, count_from_zero(c), "set iparm[VOK_PDS_ZERO_BASED] = 1 for the analysis"),
+        REFUSAL(11, c.iparm[VOK_PDS_ZERO_BASED] = 1, "ia starts with 1, not 0, from which it counts with iparm"),
+        REFUSAL(11, c.ia[0] = 3, "ia starts with 3, not 1\n"),
+        REFUSAL(11, c.ia[3] = 1000, "row 4 ends before it starts: ia falls from 1000 to "),
+        REFUSAL(22, c.ia[3] = 1000, "row 4 ends before it starts: ia falls from 1000 to "),
+        REFUSAL(11, c.ia.back() = -5, "row 30 ends before it starts: ia falls from "),
+        REFUSAL(11, c.ja[1] = 0, "row 1 has an entry in column 0, but columns count from 1 to 30"),
+        REFUSAL(11, c.ja[1] = c.n + 1, "row 1 has an entry in column 31, but"),
+        REFUSAL(22, c.ja[1] = INT32_MIN, "row 1 has an entry in column -2147483648, but"),
+        REFUSAL(11, c.ja.back() = 1,
+                "row 30 has an entry below the diagonal, but mtype -2 takes only the upper triangle"),
+        REFUSAL(11, (c.iparm[VOK_PDS_ZERO_BASED] = 1, count_from_zero(c), c.ja.back() = 1),
+                "row 29 has an entry below"),
+        REFUSAL(22, c.ja[1] = c.n, "row 1 has an entry in column 30 that wasn't there for the analysis"),
+        REFUSAL(11, c.a[4] = NAN, "row 2 has a NaN or an infinity in column 3"),
+        REFUSAL(22, c.a.back() = -INFINITY, "row 30 has a NaN or an infinity in column 30"),
+        REFUSAL(22, (c.ja[1] = c.ja[0], c.a[0] = c.a[1] = 1e308), "row 1 has a NaN or an infinity in column 1"),
+        REFUSAL(22, c.n -= 1, "n is 29, but was 30 for the analysis"),
+        REFUSAL(33, c.n = 0, "n is 0, but wasn't for the analysis"),
+        REFUSAL(33, c.mtype = VOK_PDS_REAL_DEFINITE, "mtype is 2, but was -2 for the analysis"),
+        REFUSAL(33, c.wide = true, "pt holds the analysis of another routine"),
+        REFUSAL(33, c.maxfct = c.mnum = 2, "mnum 2 has no factor"),
+        REFUSAL(11, c.iparm[VOK_PDS_OWN_ORDER] = 1, "no order can be passed"),
+        REFUSAL(11, c.iparm[VOK_PDS_SINGLE_PRECISION] = 2,
+                "iparm[VOK_PDS_SINGLE_PRECISION] is 2, but must lie between 0 and 1"),
+        REFUSAL(33, c.iparm[VOK_PDS_TRANSPOSITION] = 3, "iparm[VOK_PDS_TRANSPOSITION] is 3"),
+        REFUSAL(11, (c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, c.iparm[VOK_PDS_SCALING] = 2),
+                "iparm[VOK_PDS_SCALING] is 2"),
+        REFUSAL(22, (c.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1, c.iparm[VOK_PDS_SMALL_PIVOTS] = -1),
+                "iparm[VOK_PDS_SMALL_PIVOTS] is -1"),
+        REFUSAL(11, c.iparm[VOK_PDS_BLOCKS] = 1, "iparm[VOK_PDS_BLOCKS] is 1"),
+        REFUSAL(11, (c.iparm[VOK_PDS_BLOCKS] = 2, c.iparm[VOK_PDS_CHANGED_ROWS] = 1), "don't go together"),
+        REFUSAL(22, (c.iparm[VOK_PDS_CHANGED_ROWS] = 1, c.perm = {1, 30}), "changed rows, and rows from 0 to 29"),
+        REFUSAL(33, c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1, "rows that were marked for the analysis"),
+        REFUSAL(11, c.iparm[VOK_PDS_SCHUR] = 1, "perm is a null pointer"),
+        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1, c.perm.assign(c.n, 0)),
+                "perm must hold 1 for each marked row"),
+        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = 1, c.perm.assign(c.n, 2)),
+                "perm must hold 1 for each marked row"),
+        REFUSAL(11, (c.iparm[VOK_PDS_SCHUR] = 5, c.perm.assign(c.n, 1)), "iparm[VOK_PDS_SCHUR] is 5"),
+        REFUSAL(13, (c.iparm[VOK_PDS_SCHUR] = 1, c.perm.assign(c.n, 1)), "allows no solve"),
+        REFUSAL(13, (c.iparm[VOK_PDS_SCHUR] = 2, c.perm.assign(c.n, 1)), "take two calls"),
+        REFUSAL(12, (c.iparm[VOK_PDS_SCHUR] = 2, c.perm.assign(c.n, 1), c.x = {}), "receives the Schur complement"),
+        REFUSAL(11, (c.iparm[VOK_PDS_PARTIAL_SOLVE] = c.iparm[VOK_PDS_CHANGED_ROWS] = 1, c.perm.assign(c.n, 1)),
+                "don't go together"),
     };
     const SparseMatrix a = grid_matrix(VOK_PDS_REAL_INDEFINITE, 6, 5);
     SolverCaller good;
@@ -519,18 +544,27 @@ TEST(Entry, RefusesBadArgumentsAndKeepsItsFactor)
     good.pass(right_sides(a));
     EXPECT_EQ(good.call(22), VOK_PDS_BAD_ARGUMENT);
     ASSERT_EQ(good.call(12), 0);
-    for (const Refusal& refusal : refusals) {
-        SolverCaller bad;
-        bad.pass(a);
-        bad.pass(right_sides(a));
-        refusal.spoil(bad);
-        std::swap(bad.pt, good.pt);
-        EXPECT_EQ(bad.call(refusal.phase), VOK_PDS_BAD_ARGUMENT) << "phase " << refusal.phase << ": " << refusal.what;
-        std::swap(bad.pt, good.pt);
-        good.pass(right_sides(a));
-        ASSERT_EQ(good.call(33), 0) << refusal.what;
-        ASSERT_LE(residual(a, good.x, good.b), good.tolerance()) << refusal.what;
-    }
+    for (const Refusal& refusal : refusals)
+        for (const i64 msglvl : {0, 1}) {
+            SolverCaller bad;
+            bad.pass(a);
+            bad.pass(right_sides(a));
+            bad.msglvl = msglvl;
+            refusal.spoil(bad);
+            std::swap(bad.pt, good.pt);
+            testing::internal::CaptureStdout();
+            const i64 error = bad.call(refusal.phase);
+            const std::string text = testing::internal::GetCapturedStdout();
+            std::swap(bad.pt, good.pt);
+            EXPECT_EQ(error, VOK_PDS_BAD_ARGUMENT) << "phase " << refusal.phase << ": " << refusal.what;
+            if (bad.msglvl == 0)
+                EXPECT_EQ(text, "") << refusal.what;
+            else
+                EXPECT_PRED_FORMAT2(testing::IsSubstring, refusal.reason, text) << refusal.what;
+            good.pass(right_sides(a));
+            ASSERT_EQ(good.call(33), 0) << refusal.what;
+            ASSERT_LE(residual(a, good.x, good.b), good.tolerance()) << refusal.what;
+        }
 }
 
 TEST(Entry, RefusesNullScalarsAndReleasesWithoutThem)

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "core/solver/handle.hpp"
+#include "core/solver/refusal.hpp"
 
 namespace vok::solver {
 
@@ -71,43 +72,36 @@ template <class I> void report_pivots(const PivotCounts& counts, i64 type, I* ip
 
 namespace detail {
 
-template <class I> bool is_up_to(const Parameters<I>& iparm, i64 place, i64 most)
-{
-    return iparm[place] >= 0 && iparm[place] <= most;
-}
-
 // The parameters that an analysis fixes.
-template <class I> bool settle_for_analysis(i64 type, Parameters<I>& iparm)
+template <class I> void settle_for_analysis(i64 type, Parameters<I>& iparm)
 {
     const bool definite = is_definite_type(type);
     if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0) {
         iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = !definite;
         iparm[VOK_PDS_PIVOTING] = 1;
     }
-    if (!is_up_to(iparm, VOK_PDS_SCALING, 1) || !is_up_to(iparm, VOK_PDS_MATCHING, 1) ||
-        !is_up_to(iparm, VOK_PDS_SINGLE_PRECISION, 1) || !is_up_to(iparm, VOK_PDS_SCHUR, 4) ||
-        iparm[VOK_PDS_BLOCKS] == 1)
-        return false;
+    require_up_to(1, {VOK_NAMED(iparm[VOK_PDS_SCALING]), VOK_NAMED(iparm[VOK_PDS_MATCHING]),
+                      VOK_NAMED(iparm[VOK_PDS_SINGLE_PRECISION])});
+    require_up_to(4, {VOK_NAMED(iparm[VOK_PDS_SCHUR])});
+    if (iparm[VOK_PDS_BLOCKS] == 1) throw Refusal("iparm[VOK_PDS_BLOCKS] is 1: set it to 0 for single entries");
     if (definite || asks_for_marks(iparm) || iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_MATCHING] = 0;
     if (iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_SCALING] = 0;
-    return true;
 }
 
 }  // namespace detail
 
 // Makes the parameters of a call out of the caller's, the defaults, and those of the analysis that it works on, if it
-// makes none itself. False if they can't be followed.
+// makes none itself. Throws a Refusal if they can't be followed.
 template <class I>
-bool settle_parameters(const I* callers, i64 type, Phases phases, const Handle<I>* analysed, Parameters<I>& iparm)
+void settle_parameters(const I* callers, i64 type, Phases phases, const Handle<I>* analysed, Parameters<I>& iparm)
 {
-    using detail::is_up_to;
     std::copy_n(callers, VOK_PDS_PARAMETER_COUNT, iparm.begin());
     if (analysed) {
         for (const i64 place : {VOK_PDS_SCALING, VOK_PDS_MATCHING, VOK_PDS_PIVOTING, VOK_PDS_SINGLE_PRECISION,
                                 VOK_PDS_ZERO_BASED, VOK_PDS_SCHUR, VOK_PDS_BLOCKS, VOK_PDS_OUT_OF_CORE})
             iparm[place] = analysed->iparm[place];
-    } else if (!detail::settle_for_analysis(type, iparm)) {
-        return false;
+    } else {
+        detail::settle_for_analysis(type, iparm);
     }
     if (iparm[VOK_PDS_PARAMETERS_GIVEN] == 0) {
         iparm[VOK_PDS_MOST_STEPS] = is_definite_type(type) ? 0 : default_steps;
@@ -116,16 +110,22 @@ bool settle_parameters(const I* callers, i64 type, Phases phases, const Handle<I
     }
     if (iparm[VOK_PDS_SMALL_PIVOTS] == 0)
         iparm[VOK_PDS_SMALL_PIVOTS] = iparm[VOK_PDS_SINGLE_PRECISION] ? small_pivots_in_single : small_pivots_in_double;
-    if (iparm[VOK_PDS_OWN_ORDER] != 0 || iparm[VOK_PDS_TOLERANCE] < 0 || iparm[VOK_PDS_SMALL_PIVOTS] < 0 ||
-        !is_up_to(iparm, VOK_PDS_TRANSPOSITION, 2) || !is_up_to(iparm, VOK_PDS_PARTIAL_SOLVE, 3) ||
-        !is_up_to(iparm, VOK_PDS_CHANGED_ROWS, 1))
-        return false;
+    if (iparm[VOK_PDS_OWN_ORDER] != 0) throw Refusal("iparm[VOK_PDS_OWN_ORDER] isn't 0, but no order can be passed");
+    require_not_negative({VOK_NAMED(iparm[VOK_PDS_TOLERANCE]), VOK_NAMED(iparm[VOK_PDS_SMALL_PIVOTS])});
+    require_up_to(2, {VOK_NAMED(iparm[VOK_PDS_TRANSPOSITION])});
+    require_up_to(3, {VOK_NAMED(iparm[VOK_PDS_PARTIAL_SOLVE])});
+    require_up_to(1, {VOK_NAMED(iparm[VOK_PDS_CHANGED_ROWS])});
 
     const bool marks = analysed ? analysed->symbolic.marked > 0 : asks_for_marks(iparm);
-    if (iparm[VOK_PDS_PARTIAL_SOLVE] != 0 && !marks) return false;
-    if ((iparm[VOK_PDS_BLOCKS] > 1) + marks + (iparm[VOK_PDS_CHANGED_ROWS] != 0) > 1) return false;
+    if (iparm[VOK_PDS_PARTIAL_SOLVE] != 0 && !marks)
+        throw Refusal("iparm[VOK_PDS_PARTIAL_SOLVE] needs rows that were marked for the analysis");
+    if ((iparm[VOK_PDS_BLOCKS] > 1) + marks + (iparm[VOK_PDS_CHANGED_ROWS] != 0) > 1)
+        throw Refusal("iparm[VOK_PDS_BLOCKS] > 1, marked rows and iparm[VOK_PDS_CHANGED_ROWS] don't go together");
+    if (!phases.solve || iparm[VOK_PDS_SCHUR] == 0) return;
+    if (iparm[VOK_PDS_SCHUR] % 2 != 0)
+        throw Refusal("iparm[VOK_PDS_SCHUR] = ", iparm[VOK_PDS_SCHUR], " for the analysis allows no solve");
     // A factorization writes the Schur complement to where a solve would put its result.
-    return !phases.solve || iparm[VOK_PDS_SCHUR] == 0 || (iparm[VOK_PDS_SCHUR] % 2 == 0 && !phases.factor);
+    if (phases.factor) throw Refusal("with iparm[VOK_PDS_SCHUR], factorization and solve take two calls");
 }
 
 }  // namespace vok::solver

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "common/array.hpp"
+#include "core/solver/tree_table.hpp"
 
 namespace vok::solver {
 
@@ -33,6 +34,13 @@ template <class I> struct Pattern {
 template <class I> Pattern<I> pattern_of(const Array<I>& start, const Array<I>& column)
 {
     return {i64(start.size()) - 1, start.data(), column.data()};
+}
+
+// Calls visit(row, column, number of the entry), all from 0, for the entries of some rows.
+template <class I, class Visit> void for_entries(const Pattern<I>& a, Range rows, const Visit& visit)
+{
+    for (i64 i = rows.first; i < rows.end; ++i)
+        for (i64 p = a.first(i); p < a.first(i + 1); ++p) visit(I(i), I(a.column[p] - a.base), p);
 }
 
 // The numbers in both arrays count from `base`; arguments and results from 0.

@@ -68,6 +68,7 @@ template <class T, class I> void CentralPath<T, I>::run(const Request<I>& reques
         call.pt = pt_;
         call.phase = &phase;
         call.iparm = iparm.data();
+        call.told_from_zero = request.base() == 0;
         last = this->ranks.broadcast_value(Command{.status = solver::enter<I>(call, this)});
         for (const i64 place : results_in_iparm) request.call.iparm[place] = iparm[place];
     } else {

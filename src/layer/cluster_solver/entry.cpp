@@ -4,13 +4,14 @@
 #include <memory>
 
 #include "layer/cluster_solver/central_path.hpp"
-#include "layer/solver/analysis/matrix_copy.hpp"
+#include "layer/cluster_solver/check.hpp"
+#include "layer/solver/matrix_faults.hpp"
 
 namespace vok::cluster {
 namespace {
 
 namespace status = solver::status;
-using solver::Call;
+using solver::Call, solver::Refusal, solver::require_pointers;
 
 constexpr i64 spread_ordering = 5;
 constexpr i64 largest_schur_mode = 2;  // the complement is the root's array, never compressed rows
@@ -29,21 +30,25 @@ template <class T, class I> std::unique_ptr<Path<I>> make_path(const solver::Par
 
 template <class I> class Entry {
 public:
-    Entry(const Call<I>& call, const Communicator& ranks)
-        : call_(call), ranks_(ranks), request_{call, phases_of(call), {}, {}}
-    {
-    }
+    Entry(const Call<I>& call, const Communicator& ranks) : call_(call), ranks_(ranks), request_{call, {}, {}, {}} {}
 
     void run()
     {
-        require(call_.pt && request_.phases.any() && (*call_.n == 0 || is_sound()));
-        require(ranks_.broadcast_value(fingerprint()) == fingerprint());
+        check([&] {
+            request_.phases = phases_of(call_);
+            *call_.n == 0 ? require_no_analysis(call_, request_.phases) : check_call();
+        });
+        const auto own = fingerprint(), roots = ranks_.broadcast_value(own);
+        check([&] {
+            for (size_t i = 0; i < own.size(); ++i)
+                if (own[i].number != roots[i].number) throw Refusal(own[i].name, " isn't the same as on rank 0");
+        });
         if (*call_.n == 0) return ranks_.require(solver::enter(call_));
         ranks_.require(solver::blocks_can_be_counted(*call_.n, request_.iparm) ? status::ok : status::no_memory);
 
         bool factor_is_due = request_.phases.factor;
         const i32 error = status_of_failures([&] {
-            if (request_.layout() != layout::on_root) require(every_row_has_a_rank());
+            if (request_.layout() != layout::on_root) check_cover();
             if (request_.phases.analyse) analyse();
             if (request_.phases.factor) {
                 path_->factor(request_);
@@ -58,19 +63,27 @@ public:
     }
 
 private:
-    void require(bool sound) const { ranks_.require(sound ? status::ok : status::bad_argument); }
+    template <class Checks> void check(const Checks& checks) const { check_together(ranks_, call_.prints(), checks); }
 
-    bool is_sound() { return find_path() && settle_parameters() && settle_rows() && has_matrix() && has_vectors(); }
-
-    bool find_path()
+    void check_call()
     {
-        if (request_.phases.analyse) return true;
-        path_ = dynamic_cast<Path<I>*>(static_cast<solver::Record*>(call_.pt[0]));
-        return path_ && path_->analysed.matrix_type == *call_.mtype && path_->analysed.orig_n == *call_.n &&
-               path_->ranks.size() == ranks_.size() && path_->ranks.rank() == ranks_.rank();
+        find_path();
+        settle_parameters();
+        settle_rows();
+        check_matrix();
+        check_vectors();
     }
 
-    bool settle_parameters()
+    void find_path()
+    {
+        if (request_.phases.analyse) return;
+        path_ = dynamic_cast<Path<I>*>(static_cast<solver::Record*>(call_.pt[0]));
+        require_analysis(call_, path_ ? &path_->analysed : nullptr);
+        if (path_->ranks.size() != ranks_.size() || path_->ranks.rank() != ranks_.rank())
+            throw Refusal("comm has other ranks than for the analysis");
+    }
+
+    void settle_parameters()
     {
         solver::Parameters<I> asked;
         std::copy_n(call_.iparm, VOK_PDS_PARAMETER_COUNT, asked.begin());
@@ -80,87 +93,97 @@ private:
             asked[VOK_PDS_ORDERING] = path_ ? path_->analysed.iparm[VOK_PDS_ORDERING] : 0;
         if (path_) asked[VOK_PDS_LAYOUT] = path_->analysed.iparm[VOK_PDS_LAYOUT];
         solver::Parameters<I>& iparm = request_.iparm;
-        if (!solver::settle_parameters(asked.data(), *call_.mtype, request_.phases, path_ ? &path_->analysed : nullptr,
-                                       iparm) ||
-            iparm[VOK_PDS_SCHUR] > largest_schur_mode)
-            return false;
+        solver::settle_parameters(asked.data(), *call_.mtype, request_.phases, path_ ? &path_->analysed : nullptr,
+                                  iparm);
+        solver::require_up_to(largest_schur_mode, {VOK_NAMED(iparm[VOK_PDS_SCHUR])});
         if (is_spread(iparm)) iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = 0;
 
+        solver::require_up_to(layout::solution_everywhere, {VOK_NAMED(iparm[VOK_PDS_LAYOUT])});
         const i64 where = request_.layout(), solve = request_.phases.solve;
-        if (where == cluster::layout::on_root) return true;
-        return where > 0 && where <= cluster::layout::solution_everywhere && iparm[VOK_PDS_PARTIAL_SOLVE] == 0 &&
-               (solve == 0 ||
-                (solve == 33 && (iparm[VOK_PDS_SOLUTION_OVER_B] == 0 || where == cluster::layout::own_rows)));
+        if (where == layout::on_root) return;
+        if (iparm[VOK_PDS_PARTIAL_SOLVE] != 0 || (solve != 0 && solve != 33))
+            throw Refusal("partial solves and the phases 331 to 333 need iparm[VOK_PDS_LAYOUT] = 0");
+        if (solve != 0 && iparm[VOK_PDS_SOLUTION_OVER_B] != 0 && where != layout::own_rows)
+            throw Refusal("iparm[VOK_PDS_SOLUTION_OVER_B] needs iparm[VOK_PDS_LAYOUT] = 0 or 2");
     }
 
-    bool settle_rows()
+    void settle_rows()
     {
         if (request_.layout() == layout::on_root) {
             request_.rows = {0, ranks_.is_root() ? *call_.n : 0};
-            return true;
+            return;
         }
         const i64 first = call_.iparm[VOK_PDS_FIRST_OWN_ROW], last = call_.iparm[VOK_PDS_LAST_OWN_ROW];
-        if (last < first) return last + 1 == first;
-        if (first < 1 || last > *call_.n) return false;
+        if (last + 1 == first) return;
+        if (first < 1 || last > *call_.n || last < first)
+            throw Refusal("iparm[VOK_PDS_FIRST_OWN_ROW] and iparm[VOK_PDS_LAST_OWN_ROW] are ", first, " and ", last,
+                          ", but rows count from 1 to ", *call_.n, " there");
         request_.rows = {first - 1, last};
-        return true;
     }
 
-    bool has_matrix() const
+    solver::Pattern<I> own_pattern() const { return {request_.rows.size(), call_.ia, call_.ja, request_.base()}; }
+    solver::Numbering numbering() const { return {request_.base(), request_.rows.first}; }
+
+    void check_matrix() const
     {
         const solver::Phases phases = request_.phases;
-        if (ranks_.is_root() && phases.analyse && solver::asks_for_marks(request_.iparm) &&
-            !(call_.perm && solver::are_marks<I>({call_.perm, size_t(*call_.n)})))
-            return false;
-        if (request_.rows.empty() || !(phases.analyse || phases.factor)) return true;
-        const solver::Pattern<I> own{request_.rows.size(), call_.ia, call_.ja, request_.base()};
-        if (!call_.ia || !starts_ascend(own)) return false;
-        if (own.entries() > 0 && (!call_.ja || (request_.reads_values() && !call_.a))) return false;
-        return std::all_of(call_.ja, call_.ja + own.entries(),
-                           [&](I column) { return column >= own.base && column - own.base < *call_.n; });
+        if (ranks_.is_root() && phases.analyse && solver::asks_for_marks(request_.iparm))
+            solver::require_marks(call_.perm, *call_.n);
+        if (request_.rows.empty() || !(phases.analyse || phases.factor)) return;
+        require_pointers({{call_.ia, "ia"}});
+        const solver::Pattern<I> own = own_pattern();
+        require_starts(own, numbering());
+        if (own.entries() == 0) return;
+        require_pointers({{call_.ja, "ja"}});
+        if (request_.reads_values()) require_pointers({{call_.a, "a"}});
+        require_columns(own, *call_.n, numbering());
     }
 
-    bool has_vectors() const
+    void check_vectors() const
     {
-        if (ranks_.is_root() && request_.phases.factor && request_.iparm[VOK_PDS_SCHUR] != 0 && !call_.x) return false;
-        if (!request_.phases.solve || *call_.nrhs == 0) return true;
+        if (ranks_.is_root() && request_.phases.factor && request_.iparm[VOK_PDS_SCHUR] != 0)
+            solver::require_place_for_schur(call_.x);
+        if (!request_.phases.solve || *call_.nrhs == 0) return;
         const bool has_b = !request_.rows.empty();
         const bool has_x = request_.layout() == layout::own_rows
                                ? has_b
                                : ranks_.is_root() || request_.layout() == layout::solution_everywhere;
-        return (!has_b || call_.b) && (!has_x || call_.x) && !(has_b && has_x && call_.b == call_.x);
+        if (has_b) require_pointers({{call_.b, "b"}});
+        if (has_x) require_pointers({{call_.x, "x"}});
+        if (has_b && has_x) solver::require_two_arrays(call_.b, call_.x);
     }
 
     // All that decides which messages are sent: ranks that differ in it would wait for each other.
     auto fingerprint() const
     {
-        const solver::Parameters<I>& p = request_.iparm;
-        return std::to_array<i64>({*call_.phase,
-                                   *call_.mtype,
-                                   *call_.n,
-                                   *call_.mnum,
-                                   request_.phases.solve ? *call_.nrhs : 0,
-                                   p[VOK_PDS_PARAMETERS_GIVEN] != 0,
-                                   p[VOK_PDS_ORDERING] == spread_ordering,
-                                   p[VOK_PDS_SOLUTION_OVER_B] != 0,
-                                   p[VOK_PDS_MOST_STEPS],
-                                   p[VOK_PDS_TOLERANCE],
-                                   p[VOK_PDS_SMALL_PIVOTS],
-                                   p[VOK_PDS_SCALING],
-                                   p[VOK_PDS_TRANSPOSITION],
-                                   p[VOK_PDS_MATCHING],
-                                   p[VOK_PDS_PIVOTING],
-                                   p[VOK_PDS_BACKWARD_ERROR] < 0,
-                                   p[VOK_PDS_SINGLE_PRECISION],
-                                   p[VOK_PDS_PARTIAL_SOLVE],
-                                   p[VOK_PDS_ZERO_BASED] == 1,
-                                   p[VOK_PDS_SCHUR],
-                                   p[VOK_PDS_BLOCKS],
-                                   p[VOK_PDS_LAYOUT],
-                                   p[VOK_PDS_OUT_OF_CORE] != 0});
+        const solver::Parameters<I>& iparm = request_.iparm;
+        return std::to_array<solver::NamedNumber>(
+            {{"phase", *call_.phase},
+             {"mtype", *call_.mtype},
+             {"n", *call_.n},
+             {"mnum", *call_.mnum},
+             {"nrhs", request_.phases.solve ? *call_.nrhs : 0},
+             {"iparm[VOK_PDS_PARAMETERS_GIVEN]", iparm[VOK_PDS_PARAMETERS_GIVEN] != 0},
+             {"iparm[VOK_PDS_ORDERING]", iparm[VOK_PDS_ORDERING] == spread_ordering},
+             {"iparm[VOK_PDS_SOLUTION_OVER_B]", iparm[VOK_PDS_SOLUTION_OVER_B] != 0},
+             VOK_NAMED(iparm[VOK_PDS_MOST_STEPS]),
+             VOK_NAMED(iparm[VOK_PDS_TOLERANCE]),
+             VOK_NAMED(iparm[VOK_PDS_SMALL_PIVOTS]),
+             VOK_NAMED(iparm[VOK_PDS_SCALING]),
+             VOK_NAMED(iparm[VOK_PDS_TRANSPOSITION]),
+             VOK_NAMED(iparm[VOK_PDS_MATCHING]),
+             VOK_NAMED(iparm[VOK_PDS_PIVOTING]),
+             {"iparm[VOK_PDS_BACKWARD_ERROR]", iparm[VOK_PDS_BACKWARD_ERROR] < 0},
+             VOK_NAMED(iparm[VOK_PDS_SINGLE_PRECISION]),
+             VOK_NAMED(iparm[VOK_PDS_PARTIAL_SOLVE]),
+             {"iparm[VOK_PDS_ZERO_BASED]", request_.base() == 0},
+             VOK_NAMED(iparm[VOK_PDS_SCHUR]),
+             VOK_NAMED(iparm[VOK_PDS_BLOCKS]),
+             VOK_NAMED(iparm[VOK_PDS_LAYOUT]),
+             {"iparm[VOK_PDS_OUT_OF_CORE]", iparm[VOK_PDS_OUT_OF_CORE] != 0}});
     }
 
-    bool every_row_has_a_rank() const
+    void check_cover() const
     {
         Array<Range> ranges;
         ranks_.together([&] { ranges.resize(ranks_.size()); });
@@ -169,15 +192,12 @@ private:
         i64 covered = 0;
         for (const Range range : ranges)
             if (range.first <= covered) covered = std::max(covered, range.end);
-        return covered == *call_.n;
-    }
-
-    template <class T> bool values_are_finite() const
-    {
-        if (request_.rows.empty() || !request_.reads_values()) return true;
-        const i64 entries = call_.ia[request_.rows.size()] - request_.base();
-        return solver::are_finite<T>(
-            {static_cast<const T*>(call_.a), size_t(entries * request_.block() * request_.block())});
+        check([&] {
+            if (covered < *call_.n)
+                throw Refusal("row ", covered + 1,
+                              ", counted from 1, is between iparm[VOK_PDS_FIRST_OWN_ROW] and "
+                              "iparm[VOK_PDS_LAST_OWN_ROW] on no rank");
+        });
     }
 
     // What was behind `pt` stays until the new analysis is complete, and if the values are going to be refused.
@@ -185,7 +205,10 @@ private:
     {
         std::unique_ptr<Path<I>> fresh;
         solver::with_value_type(*call_.mtype, request_.iparm[VOK_PDS_SINGLE_PRECISION] == 1, [&]<class T>(T) {
-            require(values_are_finite<T>());
+            check([&] {
+                if (!request_.rows.empty() && request_.reads_values())
+                    require_finite_values(own_pattern(), static_cast<const T*>(call_.a), request_.block(), numbering());
+            });
             ranks_.together([&] { fresh = make_path<T, I>(request_.iparm); });
         });
         fresh->ranks = ranks_.split(0);
@@ -214,12 +237,14 @@ private:
 };
 
 template <class I> i32 enter(const Call<I>& call, const i32* comm)
-{
-    if (call.pt && call.phase && *call.phase == VOK_PDS_RELEASE) {
-        solver::release(call.pt);
-        return status::ok;
-    }
-    return status_of_failures([&] { Entry<I>(call, Communicator::borrowed(comm)).run(); });
+try {
+    if (call.phase && *call.phase == VOK_PDS_RELEASE) return solver::release(call.pt);
+    const Communicator ranks = Communicator::borrowed(comm);
+    return status_of_failures([&] { Entry<I>(call, ranks).run(); });
+} catch (const Failure& failure) {
+    // Without a communicator, each process speaks for itself.
+    if (call.prints()) Refusal("comm isn't a communicator of a running MPI").print();
+    return failure.status;
 }
 
 }  // namespace

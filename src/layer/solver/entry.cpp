@@ -6,9 +6,9 @@
 #include <memory>
 
 #include "layer/solver/analysis/analysis.hpp"
-#include "layer/solver/analysis/matrix_copy.hpp"
 #include "layer/solver/factor/slot.hpp"
 #include "layer/solver/fused/fused.hpp"
+#include "layer/solver/matrix_faults.hpp"
 #include "layer/solver/phase_timer.hpp"
 #include "layer/solver/phases/factor.hpp"
 #include "layer/solver/phases/solve.hpp"
@@ -50,6 +50,23 @@ private:
         return {*call_.n, call_.ia, call_.ja, iparm_[VOK_PDS_ZERO_BASED] == 1 ? 0 : 1};
     }
 
+    // Says why the matrix couldn't be copied.
+    i32 refuse_matrix(const Solver<T, I>& into) const
+    {
+        const Pattern<I> a = callers_pattern(), own = pattern_of(into.start, into.column);
+        const Numbering names{call_.told_from_zero ? 0 : a.base};
+        require_starts(a, names);
+        require_columns(a, a.n, names);
+        for_entries(a, {0, a.n}, [&](i64 i, i64 j, i64) {
+            if (j < i && !into.kind().has_upper()) throw names.below_diagonal(i, *call_.mtype);
+            if (own.find(i, j) < 0) throw names.not_analysed(i, j);
+        });
+        const i64 block = std::max<i64>(iparm_[VOK_PDS_BLOCKS], 1);
+        require_finite_values(a, static_cast<const T*>(call_.a), block, names);
+        require_finite_values(own, values_.data(), block, names);  // a sum that overflows
+        return status::bad_argument;
+    }
+
     bool read_values(const Solver<T, I>& into)
     {
         const CallerValues<T> from{static_cast<const T*>(call_.a), std::max<i64>(iparm_[VOK_PDS_BLOCKS], 1),
@@ -67,8 +84,8 @@ private:
         fresh->nrhs = call_.nrhs ? std::max<i64>(*call_.nrhs, 1) : 1;
         if (asks_for_marks(iparm_)) fresh->row_select = call_.perm;
         if (!copy_pattern(callers_pattern(), !fresh->kind().has_upper(), fresh->start, fresh->column))
-            return status::bad_argument;
-        if ((phases_.factor || analysis_reads_values(*fresh)) && !read_values(*fresh)) return status::bad_argument;
+            return refuse_matrix(*fresh);
+        if ((phases_.factor || analysis_reads_values(*fresh)) && !read_values(*fresh)) return refuse_matrix(*fresh);
         const bool may_lack_values = !phases_.factor && !call_.factors_next;
         if (const i64 unmatched = analyse(*fresh, values_.data(), may_lack_values); unmatched >= 0) {
             call_.iparm[VOK_PDS_FAILING_ROW] = I(unmatched + 1);
@@ -95,7 +112,7 @@ private:
     i32 factorization()
     {
         if (iparm_[VOK_PDS_CHANGED_ROWS] == 1 && !phases_.analyse && !solver_->partners) return changed_factorization();
-        if (!read_new_values()) return status::bad_argument;
+        if (!read_new_values()) return refuse_matrix(*solver_);
         const Real<T> largest = load_slot(*solver_, *call_.mnum, std::move(values_)).largest;
         solver_->small_pivots = small_pivots_of(largest, iparm_[VOK_PDS_SMALL_PIVOTS]);
         if (solver_->partners) return report(Partners<T, I>::of(*solver_).factor(*solver_));
@@ -106,10 +123,11 @@ private:
     i32 changed_factorization()
     {
         FusedCall<T, I> fused{.number = *call_.mnum, .changed = {call_.perm}};
-        if (!fused.changed.are_within(*call_.n)) return status::bad_argument;
-        if (fused.changed.count() == 0 && !solver_->has_factor(*call_.mnum)) return status::bad_argument;
+        if (!fused.changed.are_within(*call_.n))
+            throw Refusal("perm must hold the number of changed rows, and rows from 0 to ", *call_.n - 1);
+        if (fused.changed.count() == 0) require_factor();
         if (fused.changed.count() > 0) {
-            if (!read_new_values()) return status::bad_argument;
+            if (!read_new_values()) return refuse_matrix(*solver_);
             fused.values = &values_;
         }
         solved_ = phases_.solve;
@@ -133,9 +151,14 @@ private:
         return error;
     }
 
+    void require_factor() const
+    {
+        if (!solver_->has_factor(*call_.mnum)) throw missing_factor(*call_.mnum);
+    }
+
     i32 solution()
     {
-        if (!solver_->has_factor(*call_.mnum)) return status::bad_argument;
+        require_factor();
         solver_->slot_in_use = *call_.mnum - 1;
         solver_->iparm[VOK_PDS_STEPS_TAKEN] = 0;
         T *const b = static_cast<T*>(call_.b), *const x = static_cast<T*>(call_.x);
@@ -159,25 +182,27 @@ private:
     bool solved_ = false;  // with the factorization
 };
 
-// Whether the arrays that the phases need are there, and go with the parameters.
-template <class I> bool has_arrays(const Call<I>& call, Phases phases, const Parameters<I>& iparm)
+// The arrays that the phases need must be there, and go with the parameters.
+template <class I> void require_arrays(const Call<I>& call, Phases phases, const Parameters<I>& iparm)
 {
     if (phases.analyse || phases.factor) {
-        if (!call.ia) return false;
-        const bool entries = call.ia[*call.n] != call.ia[0];
+        require_pointers({{call.ia, "ia"}});
         const bool values = phases.factor || iparm[VOK_PDS_SCALING] != 0 || iparm[VOK_PDS_MATCHING] != 0;
-        if (entries && (!call.ja || (values && !call.a))) return false;
+        const bool entries = call.ia[*call.n] != call.ia[0];
+        if (entries) require_pointers({{call.ja, "ja"}});
+        if (entries && values) require_pointers({{call.a, "a"}});
     }
-    if (phases.analyse && asks_for_marks(iparm) && !(call.perm && are_marks<I>({call.perm, size_t(*call.n)})))
-        return false;
-    if (phases.factor && (iparm[VOK_PDS_SCHUR] == 1 || iparm[VOK_PDS_SCHUR] == 2) && !call.x) return false;
-    return !phases.solve || *call.nrhs == 0 || (call.b && call.x && call.b != call.x);
+    if (phases.analyse && asks_for_marks(iparm)) require_marks(call.perm, *call.n);
+    if (phases.factor && (iparm[VOK_PDS_SCHUR] == 1 || iparm[VOK_PDS_SCHUR] == 2)) require_place_for_schur(call.x);
+    if (!phases.solve || *call.nrhs == 0) return;
+    require_pointers({{call.b, "b"}, {call.x, "x"}});
+    require_two_arrays(call.b, call.x);
 }
 
 // A system without rows leaves nothing behind `pt`, and has nothing to count.
 template <class I> i32 run_empty(const Call<I>& call, Phases phases)
 {
-    if (!phases.analyse && call.pt[0]) return status::bad_argument;
+    require_no_analysis(call, phases);
     release(call.pt);
     if (phases.factor) report_pivots(PivotCounts{}, *call.mtype, call.iparm);
     if (phases.solve) call.iparm[VOK_PDS_STEPS_TAKEN] = 0;
@@ -188,27 +213,24 @@ template <class I> i32 run_empty(const Call<I>& call, Phases phases)
 
 template <class I> i32 enter(const Call<I>& call, AnalysisPartners<I>* partners)
 try {
-    if (!call.pt || !call.phase) return status::bad_argument;
-    if (*call.phase == VOK_PDS_RELEASE) {
-        release(call.pt);
-        return status::ok;
-    }
+    if (call.phase && *call.phase == VOK_PDS_RELEASE) return release(call.pt);
     const Phases phases = phases_of(call);
-    if (!phases.any()) return status::bad_argument;
     if (*call.n == 0) return run_empty(call, phases);
 
     // Null also if it was made with the other index width.
     Handle<I>* const analysed = phases.analyse ? nullptr : dynamic_cast<Handle<I>*>(static_cast<Record*>(call.pt[0]));
-    if (!phases.analyse && (!analysed || analysed->matrix_type != *call.mtype || analysed->orig_n != *call.n))
-        return status::bad_argument;
+    if (!phases.analyse) require_analysis(call, analysed);
     Parameters<I> iparm;
-    if (!settle_parameters(call.iparm, *call.mtype, phases, analysed, iparm) || !has_arrays(call, phases, iparm))
-        return status::bad_argument;
+    settle_parameters(call.iparm, *call.mtype, phases, analysed, iparm);
+    require_arrays(call, phases, iparm);
 
     if (!blocks_can_be_counted(*call.n, iparm)) return status::no_memory;
 
     const auto run = [&]<class T>(T) { return Run<T, I>{call, phases, iparm, analysed}.go(partners); };
     return with_value_type(*call.mtype, iparm[VOK_PDS_SINGLE_PRECISION] == 1, run);
+} catch (const Refusal& refusal) {
+    if (call.prints()) refusal.print();
+    return status::bad_argument;
 } catch (const NoMemory&) {
     return status::no_memory;
 }

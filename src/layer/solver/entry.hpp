@@ -16,26 +16,83 @@ template <class I> struct Call {
     const I* msglvl;
     void *b, *x;
 
-    bool factors_next = false;  // for a phase 11: its values are those of a factorization that follows
+    bool factors_next = false;    // for a phase 11: its values are those of a factorization that follows
+    bool told_from_zero = false;  // messages count rows and columns from 0, whatever `ia` and `ja` do
+
+    // `msglvl` may be what is wrong with the call.
+    bool prints() const { return msglvl && *msglvl != 0; }
 };
 
 constexpr i64 words_of_pt = 64;
 
-inline void release(void** pt)
+// Phase -1. Returns the status.
+inline i32 release(void** pt)
 {
+    if (!pt) return status::bad_argument;
     delete static_cast<Record*>(pt[0]);
     std::fill_n(pt, words_of_pt, nullptr);
+    return status::ok;
 }
 
-// The phases of a call; none unless all its scalars are there and sound.
+// The phases of a call. Throws a Refusal unless all its scalars are there and sound.
 template <class I> Phases phases_of(const Call<I>& call)
 {
-    if (!call.maxfct || !call.mnum || !call.mtype || !call.phase || !call.n || !call.iparm || !call.msglvl) return {};
+    require_pointers({{call.pt, "pt"},
+                      {call.maxfct, "maxfct"},
+                      {call.mnum, "mnum"},
+                      {call.mtype, "mtype"},
+                      {call.phase, "phase"},
+                      {call.n, "n"},
+                      {call.iparm, "iparm"},
+                      {call.msglvl, "msglvl"}});
     const Phases phases = phases_of(*call.phase);
-    const I mnum = *call.mnum, msglvl = *call.msglvl;
-    const bool sound = is_matrix_type(*call.mtype) && *call.n >= 0 && mnum >= 1 && mnum <= *call.maxfct &&
-                       (msglvl == 0 || msglvl == 1) && (!phases.solve || (call.nrhs && *call.nrhs >= 0));
-    return sound ? phases : Phases{};
+    if (!phases.any()) throw Refusal("there is no phase ", *call.phase);
+    if (!is_matrix_type(*call.mtype)) throw Refusal("there is no mtype ", *call.mtype);
+    require_not_negative({{"n", *call.n}});
+    if (const I mnum = *call.mnum, maxfct = *call.maxfct; mnum < 1 || mnum > maxfct)
+        throw Refusal("mnum is ", mnum, ", but must lie between 1 and maxfct, which is ", maxfct);
+    require_up_to(1, {{"msglvl", *call.msglvl}});
+    if (phases.solve) {
+        require_pointers({{call.nrhs, "nrhs"}});
+        require_not_negative({{"nrhs", *call.nrhs}});
+    }
+    return phases;
+}
+
+// Throws a Refusal unless the call is for the matrix that was analysed; `analysed` is null if `pt` has another record.
+template <class I> void require_analysis(const Call<I>& call, const Handle<I>* analysed)
+{
+    if (!call.pt[0]) throw Refusal("nothing has been analysed yet: phase 11 comes first");
+    if (!analysed) throw Refusal("pt holds the analysis of another routine, with other integers or for clusters");
+    if (analysed->matrix_type != *call.mtype)
+        throw Refusal("mtype is ", *call.mtype, ", but was ", analysed->matrix_type, " for the analysis");
+    if (analysed->orig_n != *call.n)
+        throw Refusal("n is ", *call.n, ", but was ", analysed->orig_n, " for the analysis");
+}
+
+// The same for a system without rows, whose analysis leaves nothing behind `pt`.
+template <class I> void require_no_analysis(const Call<I>& call, Phases phases)
+{
+    if (!phases.analyse && call.pt[0]) throw Refusal("n is 0, but wasn't for the analysis");
+}
+
+inline Refusal missing_factor(i64 mnum) { return Refusal("mnum ", mnum, " has no factor: phase 22 comes first"); }
+
+template <class I> void require_marks(const I* perm, i64 n)
+{
+    require_pointers({{perm, "perm"}});
+    if (!are_marks<I>({perm, size_t(n)}))
+        throw Refusal("perm must hold 1 for each marked row, of which there is at least one, and 0 for the others");
+}
+
+inline void require_place_for_schur(const void* x)
+{
+    if (!x) throw Refusal("x is a null pointer, but receives the Schur complement");
+}
+
+inline void require_two_arrays(const void* b, const void* x)
+{
+    if (b == x) throw Refusal("b and x are the same array");
 }
 
 // Returns what run gives for a value of the matrix's type.

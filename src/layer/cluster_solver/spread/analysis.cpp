@@ -3,8 +3,10 @@
 #include "core/solver/analysis/likeness.hpp"
 #include "core/solver/analysis/schedule.hpp"
 #include "layer/cluster_solver/assembly.hpp"
+#include "layer/cluster_solver/check.hpp"
 #include "layer/cluster_solver/spread/handle.hpp"
 #include "layer/solver/analysis/structure.hpp"
+#include "layer/solver/matrix_faults.hpp"
 
 namespace vok::cluster {
 namespace {
@@ -53,9 +55,11 @@ template <class I> void SpreadHandle<I>::deal_rows(const Request<I>& request)
 {
     const Communicator& ranks = this->ranks;
     const i64 n = whole.orig_n;
-    bool in_triangle = true;
-    for_callers_entries(request, [&](I i, I j, i64) { in_triangle &= whole.unsym || j >= i; });
-    ranks.require(in_triangle ? status::ok : status::bad_argument);
+    check_together(ranks, whole.message_level != 0, [&] {
+        for_callers_entries(request, [&](I i, I j, i64) {
+            if (j < i && !whole.unsym) throw solver::Numbering{request.base()}.below_diagonal(i, whole.matrix_type);
+        });
+    });
 
     Array<Range> ranges;
     ranks.together([&] {

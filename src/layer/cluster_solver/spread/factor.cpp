@@ -2,10 +2,11 @@
 #include <cmath>
 
 #include "common/instances.hpp"
+#include "layer/cluster_solver/check.hpp"
 #include "layer/cluster_solver/level_factor.hpp"
 #include "layer/cluster_solver/spread/handle.hpp"
 #include "layer/cluster_solver/spread/panels_on_disk.hpp"
-#include "layer/solver/analysis/matrix_copy.hpp"
+#include "layer/solver/matrix_faults.hpp"
 
 namespace vok::cluster {
 namespace {
@@ -37,21 +38,28 @@ template <class T, class I> struct BlockValues {
     }
 };
 
-// for_values(put) calls put(rank, value); they are summed there. Those that stay on their rank aren't packed.
+// for_values(put) calls put(rank, value); they are summed there. Those that stay on their rank aren't packed. A value
+// without a place is refused.
 template <class T, class I, class ForValues>
-void deliver_values(const Team& team, const ForValues& for_values, const BlockValues<T, I>& to)
+void deliver_values(const Team& team, const ForValues& for_values, const BlockValues<T, I>& to,
+                    solver::Numbering names = {})
 {
     const i32 own = team.ranks.rank();
-    bool placed = true;
     const Tracked<Value<T, I>> arrived = team.deliver<Value<T, I>>([&](const auto& put) {
         if (team.ranks.size() > 1)
             for_values([&](i32 rank, const Value<T, I>& item) {
                 if (rank != own) put(rank, item);
             });
     });
-    for (const Value<T, I>& item : arrived) placed &= to.add(item);
-    for_values([&](i32 rank, const Value<T, I>& item) { placed &= rank != own || to.add(item); });
-    team.ranks.require(placed ? status::ok : status::bad_argument);
+    check_together(team.ranks, team.prints, [&] {
+        const auto add = [&](const Value<T, I>& item) {
+            if (!to.add(item)) throw names.not_analysed(item.row / to.block, item.column / to.block);
+        };
+        for (const Value<T, I>& item : arrived) add(item);
+        for_values([&](i32 rank, const Value<T, I>& item) {
+            if (rank == own) add(item);
+        });
+    });
 }
 
 // Calls visit(value) for the values of entry p, a block by columns or by rows.
@@ -121,8 +129,10 @@ template <class T, class I> Tracked<T> SpreadPath<T, I>::dealt_values(const Requ
                       [&](const Value<T, I>& item) { put(holder, item); });
         });
     };
-    deliver_values<T, I>(this->team(), for_values, {this->rows.pattern(), values.data(), block});
-    this->ranks.require(solver::are_finite<T>(values) ? status::ok : status::bad_argument);
+    const solver::Numbering names{request.base()};
+    deliver_values<T, I>(this->team(), for_values, {this->rows.pattern(), values.data(), block}, names);
+    check_together(this->ranks, this->whole.message_level != 0,
+                   [&] { require_finite_values(this->rows.pattern(), values.data(), block, names); });
     if (this->whole.kind().hermitian)
         for_entries(this->rows.pattern(), this->shares.of(this->ranks.rank()), [&](I i, I j, i64 p) {
             if (i == j) solver::make_diagonal_real(block, values.data() + p * block * block);

@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "common/instances.hpp"
+#include "layer/cluster_solver/check.hpp"
 #include "layer/cluster_solver/level_solve.hpp"
 #include "layer/cluster_solver/spread/handle.hpp"
 #include "layer/cluster_solver/vectors.hpp"
@@ -198,7 +199,9 @@ template <class T, class I> void SpreadPath<T, I>::solve(const Request<I>& reque
 {
     auto& iparm = this->whole.iparm;
     slot_in_use = *request.call.mnum - 1;
-    this->ranks.require(slot().valid ? status::ok : status::bad_argument);
+    check_together(this->ranks, *request.call.msglvl != 0, [&] {
+        if (slot_in_use >= std::ssize(slots) || !slot().valid) throw solver::missing_factor(*request.call.mnum);
+    });
     const solver::PhaseTimer timer = this->begin_phase("solve", request);
     iparm[VOK_PDS_STEPS_TAKEN] = 0;
     nrhs = *request.call.nrhs;

@@ -115,11 +115,4 @@ private:
     template <class I> Rows<I> rows_of(i64 n, const Tracked<Place<I>>& places) const;
 };
 
-// Calls visit(row, column, number of the entry) for the entries of some rows.
-template <class I, class Visit> void for_entries(const solver::Pattern<I>& a, solver::Range rows, const Visit& visit)
-{
-    for (i64 i = rows.first; i < rows.end; ++i)
-        for (i64 p = a.first(i); p < a.first(i + 1); ++p) visit(I(i), I(a.column[p] - a.base), p);
-}
-
 }  // namespace vok::cluster
