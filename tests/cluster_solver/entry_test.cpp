@@ -349,35 +349,69 @@ TEST_P(ClusterEntry, AllHearOfABadPivotOrAStop)
     expect_solved(c, system, 23);
 }
 
-TEST_P(ClusterEntry, AllRefuseWhatIsWrongOnOneRank)
+TEST_P(ClusterEntry, AllRefuseWhatIsWrongOnOneRankAndTheRootTellsWhy)
 {
-    const System system(grid_matrix(VOK_PDS_REAL_DEFINITE, 9, 9));
-    const std::pair<const char*, void (*)(ClusterCaller&)> faults[] = {
-        {"a gap", [](ClusterCaller& c) { --c.iparm[VOK_PDS_LAST_OWN_ROW]; }},
-        {"rows beyond the matrix", [](ClusterCaller& c) { ++c.iparm[VOK_PDS_LAST_OWN_ROW]; }},
-        {"a column beyond it", [](ClusterCaller& c) { c.ja.back() = 82; }},
-        {"a column below the diagonal", [](ClusterCaller& c) { c.ja.back() = 1; }},
-        {"starts that fall", [](ClusterCaller& c) { c.ia[1] = c.ia[2] + 1; }},
-        {"a NaN", [](ClusterCaller& c) { c.a[0] = NAN; }},
-        {"no values", [](ClusterCaller& c) { c.a = Numbers(); }},
-        {"no x", [](ClusterCaller& c) { c.x = Numbers(); }},
-        {"an unknown layout", [](ClusterCaller& c) { c.iparm[VOK_PDS_LAYOUT] = 4; }},
-        {"a solution over b that can't hold it",
-         [](ClusterCaller& c) {
+    struct Fault {
+        void (*spoil)(ClusterCaller&);
+        const char* reason;
+    };
+    const bool alone = rank_count() == 1;
+    const Fault faults[] = {
+        {[](ClusterCaller& c) { --c.iparm[VOK_PDS_LAST_OWN_ROW]; }, "row 81, counted from 1, is between"},
+        {[](ClusterCaller& c) { ++c.iparm[VOK_PDS_LAST_OWN_ROW]; }, "82, but rows count from 1 to 81 there"},
+        {[](ClusterCaller& c) { c.ja.back() = 82; }, "row 81 has an entry in column 82"},
+        {[](ClusterCaller& c) { c.ja.back() = 1; }, "row 81 has an entry below the diagonal"},
+        {[](ClusterCaller& c) { c.ia[1] = c.ia[2] + 1; }, "ends before it starts"},
+        {[](ClusterCaller& c) { c.a.back() = NAN; }, "row 81 has a NaN or an infinity in column 81"},
+        {[](ClusterCaller& c) { c.a = Numbers(); }, "a is a null pointer"},
+        {[](ClusterCaller& c) { c.x = Numbers(); }, "x is a null pointer"},
+        {[](ClusterCaller& c) { c.iparm[VOK_PDS_LAYOUT] = 4; }, "iparm[VOK_PDS_LAYOUT] is 4"},
+        {[](ClusterCaller& c) {
              c.iparm[VOK_PDS_LAYOUT] = 3;
              c.iparm[VOK_PDS_SOLUTION_OVER_B] = 1;
-         }},
-        {"another number of columns", [](ClusterCaller& c) { c.nrhs = rank_count() > 1 ? 0 : -1; }},
+         },
+         "iparm[VOK_PDS_SOLUTION_OVER_B] needs"},
+        {[](ClusterCaller& c) { c.nrhs = rank_count() > 1 ? 0 : -1; },
+         alone ? "nrhs is -1" : "nrhs isn't the same as on rank 0"},
     };
-    for (const auto& [name, spoil] : faults) {
+    const System system(grid_matrix(VOK_PDS_REAL_DEFINITE, 9, 9));
+    for (const auto& [spoil, reason] : faults) {
         Caller c;
         c.iparm[VOK_PDS_LAYOUT] = 2;
+        c.msglvl = own_rank() == 0;
         c.pass(system.a);
         c.pass(system.b);
         if (own_rank() == rank_count() - 1) spoil(c);
-        EXPECT_EQ(c.call(13), VOK_PDS_BAD_ARGUMENT) << name;
-        EXPECT_EQ(c.call(331), VOK_PDS_BAD_ARGUMENT) << name;
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(c.call(13), VOK_PDS_BAD_ARGUMENT) << reason;
+        const std::string text = testing::internal::GetCapturedStdout();
+        EXPECT_EQ(text.find(reason) != text.npos, own_rank() == 0) << text << reason;
+        EXPECT_EQ(c.call(331), VOK_PDS_BAD_ARGUMENT) << reason;
     }
+}
+
+TEST_P(ClusterEntry, TheRootNamesThePlaceAsTheCallersCount)
+{
+    const bool last = own_rank() == rank_count() - 1;
+    Caller c;
+    c.iparm[VOK_PDS_LAYOUT] = 2;
+    c.iparm[VOK_PDS_ZERO_BASED] = 1;
+    c.maxfct = 2;
+    c.msglvl = 1;
+    expect_solved(c, System(grid_matrix(VOK_PDS_REAL_DEFINITE, 9, 9)));
+    const auto expect_refusal = [&](i64 phase, const char* reason) {
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(c.call(phase), VOK_PDS_BAD_ARGUMENT) << reason;
+        const std::string text = testing::internal::GetCapturedStdout();
+        EXPECT_EQ(text.find(reason) != text.npos, own_rank() == 0) << text << reason;
+    };
+    if (last) c.a.back() = NAN;
+    expect_refusal(22, "row 80 has a NaN or an infinity in column 80");
+    if (last) c.a.back() = 1;
+    if (last) c.ja.back() = 0;
+    expect_refusal(22, "row 80 has an entry ");  // below the diagonal
+    c.mnum = 2;
+    expect_refusal(33, "mnum 2 has no factor");
 }
 
 TEST_P(ClusterEntry, ARefusedCallKeepsTheFactorAndAFailedOneLosesIt)

@@ -492,7 +492,7 @@ TEST(Entry, RefusesBadArgumentsTellsWhyAndKeepsItsFactor)
         REFUSAL(33, c.x = {}, "x is a null pointer"),
         REFUSAL(11, count_from_zero(c),
                 "ia starts with 0, not 1: if ia and ja count from 0, set iparm[VOK_PDS_ZERO_BASED] = 1"),
-        REFUSAL(22, count_from_zero(c), "set iparm[VOK_PDS_ZERO_BASED] = 1 for the analysis"),
+        REFUSAL(22, count_from_zero(c), "set iparm[VOK_PDS_ZERO_BASED] = 1 before the analysis"),
         REFUSAL(11, c.iparm[VOK_PDS_ZERO_BASED] = 1, "ia starts with 1, not 0, from which it counts with iparm"),
         REFUSAL(11, c.ia[0] = 3, "ia starts with 3, not 1\n"),
         REFUSAL(11, c.ia[3] = 1000, "row 4 ends before it starts: ia falls from 1000 to "),

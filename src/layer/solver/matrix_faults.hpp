@@ -31,8 +31,8 @@ template <class I> void require_starts(const Pattern<I>& a, Numbering names)
     const i64 start = a.start[0];
     if (start != a.base && start == 0)
         throw Refusal(
-            "ia starts with 0, not 1: if ia and ja count from 0, set iparm[VOK_PDS_ZERO_BASED] = 1 for the "
-            "analysis");
+            "ia starts with 0, not 1: if ia and ja count from 0, set iparm[VOK_PDS_ZERO_BASED] = 1 before "
+            "the analysis");
     if (start != a.base)
         throw Refusal("ia starts with ", start, ", not ", a.base,
                       a.base == 0 ? ", from which it counts with iparm[VOK_PDS_ZERO_BASED] = 1" : "");
