@@ -17,7 +17,7 @@
  *                 factorization takes the pattern that was analysed, or part of it.
  *   perm          marked or changed rows, see below.
  *   nrhs, b, x    right-hand sides and solutions: two different arrays of nrhs columns.
- *   msglvl        0 is silent, 1 prints times.
+ *   msglvl        0 is silent, 1 prints times, and why a call is refused with error -1.
  *   error         receives 0 or one of the errors below. A refused call may be repeated; a factorization that fails
  *                 loses only its own factor.
  *

@@ -358,7 +358,7 @@ TEST_P(ClusterEntry, AllRefuseWhatIsWrongOnOneRankAndTheRootTellsWhy)
     const bool alone = rank_count() == 1;
     const Fault faults[] = {
         {[](ClusterCaller& c) { --c.iparm[VOK_PDS_LAST_OWN_ROW]; }, "row 81, counted from 1, is between"},
-        {[](ClusterCaller& c) { ++c.iparm[VOK_PDS_LAST_OWN_ROW]; }, "82, but rows count from 1 to 81 there"},
+        {[](ClusterCaller& c) { ++c.iparm[VOK_PDS_LAST_OWN_ROW]; }, " and 82, which is no range of the rows 1 to 81"},
         {[](ClusterCaller& c) { c.ja.back() = 82; }, "row 81 has an entry in column 82"},
         {[](ClusterCaller& c) { c.ja.back() = 1; }, "row 81 has an entry below the diagonal"},
         {[](ClusterCaller& c) { c.ia[1] = c.ia[2] + 1; }, "ends before it starts"},

@@ -501,6 +501,7 @@ TEST(Entry, RefusesBadArgumentsTellsWhyAndKeepsItsFactor)
         REFUSAL(11, c.ja[1] = 0, "row 1 has an entry in column 0, but columns count from 1 to 30"),
         REFUSAL(11, c.ja[1] = c.n + 1, "row 1 has an entry in column 31, but"),
         REFUSAL(22, c.ja[1] = INT32_MIN, "row 1 has an entry in column -2147483648, but"),
+        REFUSAL(11, (c.wide = true, c.ja[1] = INT64_MIN), "row 1 has an entry in column -9223372036854775808, but"),
         REFUSAL(11, c.ja.back() = 1,
                 "row 30 has an entry below the diagonal, but mtype -2 takes only the upper triangle"),
         REFUSAL(11, (c.iparm[VOK_PDS_ZERO_BASED] = 1, count_from_zero(c), c.ja.back() = 1),

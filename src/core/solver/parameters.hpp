@@ -80,9 +80,10 @@ template <class I> void settle_for_analysis(i64 type, Parameters<I>& iparm)
         iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = !definite;
         iparm[VOK_PDS_PIVOTING] = 1;
     }
-    require_up_to(1, {VOK_NAMED(iparm[VOK_PDS_SCALING]), VOK_NAMED(iparm[VOK_PDS_MATCHING]),
-                      VOK_NAMED(iparm[VOK_PDS_SINGLE_PRECISION])});
-    require_up_to(4, {VOK_NAMED(iparm[VOK_PDS_SCHUR])});
+    require_up_to(1, VOK_NAMED(iparm[VOK_PDS_SCALING]));
+    require_up_to(1, VOK_NAMED(iparm[VOK_PDS_MATCHING]));
+    require_up_to(1, VOK_NAMED(iparm[VOK_PDS_SINGLE_PRECISION]));
+    require_up_to(4, VOK_NAMED(iparm[VOK_PDS_SCHUR]));
     if (iparm[VOK_PDS_BLOCKS] == 1) throw Refusal("iparm[VOK_PDS_BLOCKS] is 1: set it to 0 for single entries");
     if (definite || asks_for_marks(iparm) || iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_MATCHING] = 0;
     if (iparm[VOK_PDS_BLOCKS] > 1) iparm[VOK_PDS_SCALING] = 0;
@@ -111,10 +112,11 @@ void settle_parameters(const I* callers, i64 type, Phases phases, const Handle<I
     if (iparm[VOK_PDS_SMALL_PIVOTS] == 0)
         iparm[VOK_PDS_SMALL_PIVOTS] = iparm[VOK_PDS_SINGLE_PRECISION] ? small_pivots_in_single : small_pivots_in_double;
     if (iparm[VOK_PDS_OWN_ORDER] != 0) throw Refusal("iparm[VOK_PDS_OWN_ORDER] isn't 0, but no order can be passed");
-    require_not_negative({VOK_NAMED(iparm[VOK_PDS_TOLERANCE]), VOK_NAMED(iparm[VOK_PDS_SMALL_PIVOTS])});
-    require_up_to(2, {VOK_NAMED(iparm[VOK_PDS_TRANSPOSITION])});
-    require_up_to(3, {VOK_NAMED(iparm[VOK_PDS_PARTIAL_SOLVE])});
-    require_up_to(1, {VOK_NAMED(iparm[VOK_PDS_CHANGED_ROWS])});
+    require_not_negative(VOK_NAMED(iparm[VOK_PDS_TOLERANCE]));
+    require_not_negative(VOK_NAMED(iparm[VOK_PDS_SMALL_PIVOTS]));
+    require_up_to(2, VOK_NAMED(iparm[VOK_PDS_TRANSPOSITION]));
+    require_up_to(3, VOK_NAMED(iparm[VOK_PDS_PARTIAL_SOLVE]));
+    require_up_to(1, VOK_NAMED(iparm[VOK_PDS_CHANGED_ROWS]));
 
     const bool marks = analysed ? analysed->symbolic.marked > 0 : asks_for_marks(iparm);
     if (iparm[VOK_PDS_PARTIAL_SOLVE] != 0 && !marks)

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <initializer_list>
 
 #include "common/scalar.hpp"
 
@@ -36,11 +35,12 @@ private:
     i32 length_ = 0;
 };
 
-// An argument under the name that the caller knows.
-struct NamedPointer {
-    const void* pointer;
-    const char* name;
-};
+inline void require_pointer(const void* pointer, const char* name)
+{
+    if (!pointer) throw Refusal(name, " is a null pointer");
+}
+
+// A scalar argument or an entry of iparm, under the name that the caller knows.
 struct NamedNumber {
     const char* name;
     i64 number;
@@ -48,22 +48,15 @@ struct NamedNumber {
 #define VOK_NAMED(number) \
     vok::solver::NamedNumber { #number, i64(number) }
 
-inline void require_pointers(std::initializer_list<NamedPointer> arguments)
+inline void require_up_to(i64 most, NamedNumber argument)
 {
-    for (const auto& [pointer, name] : arguments)
-        if (!pointer) throw Refusal(name, " is a null pointer");
+    if (argument.number < 0 || argument.number > most)
+        throw Refusal(argument.name, " is ", argument.number, ", but must lie between 0 and ", most);
 }
 
-inline void require_up_to(i64 most, std::initializer_list<NamedNumber> arguments)
+inline void require_not_negative(NamedNumber argument)
 {
-    for (const auto& [name, number] : arguments)
-        if (number < 0 || number > most) throw Refusal(name, " is ", number, ", but must lie between 0 and ", most);
-}
-
-inline void require_not_negative(std::initializer_list<NamedNumber> arguments)
-{
-    for (const auto& [name, number] : arguments)
-        if (number < 0) throw Refusal(name, " is ", number, ", but must not be negative");
+    if (argument.number < 0) throw Refusal(argument.name, " is ", argument.number, ", but must not be negative");
 }
 
 }  // namespace vok::solver

@@ -9,7 +9,7 @@ namespace vok::cluster {
 
 // Runs local checks, which make no call to other ranks and may throw a Refusal. If one does on any rank, all throw a
 // Failure, and the root prints the reason of the lowest of these ranks, if it `prints`.
-template <class Checks> void check_together(const Communicator& ranks, bool prints, const Checks& checks)
+inline void check_together(const Communicator& ranks, bool prints, FunctionRef<void()> checks)
 {
     solver::Refusal refusal;
     bool refuses = false;

@@ -11,7 +11,7 @@ namespace vok::cluster {
 namespace {
 
 namespace status = solver::status;
-using solver::Call, solver::Refusal, solver::require_pointers;
+using solver::Call, solver::Refusal, solver::require_pointer;
 
 constexpr i64 spread_ordering = 5;
 constexpr i64 largest_schur_mode = 2;  // the complement is the root's array, never compressed rows
@@ -63,7 +63,7 @@ public:
     }
 
 private:
-    template <class Checks> void check(const Checks& checks) const { check_together(ranks_, call_.prints(), checks); }
+    void check(FunctionRef<void()> checks) const { check_together(ranks_, call_.prints(), checks); }
 
     void check_call()
     {
@@ -95,10 +95,10 @@ private:
         solver::Parameters<I>& iparm = request_.iparm;
         solver::settle_parameters(asked.data(), *call_.mtype, request_.phases, path_ ? &path_->analysed : nullptr,
                                   iparm);
-        solver::require_up_to(largest_schur_mode, {VOK_NAMED(iparm[VOK_PDS_SCHUR])});
+        solver::require_up_to(largest_schur_mode, VOK_NAMED(iparm[VOK_PDS_SCHUR]));
         if (is_spread(iparm)) iparm[VOK_PDS_SCALING] = iparm[VOK_PDS_MATCHING] = 0;
 
-        solver::require_up_to(layout::solution_everywhere, {VOK_NAMED(iparm[VOK_PDS_LAYOUT])});
+        solver::require_up_to(layout::solution_everywhere, VOK_NAMED(iparm[VOK_PDS_LAYOUT]));
         const i64 where = request_.layout(), solve = request_.phases.solve;
         if (where == layout::on_root) return;
         if (iparm[VOK_PDS_PARTIAL_SOLVE] != 0 || (solve != 0 && solve != 33))
@@ -117,7 +117,7 @@ private:
         if (last + 1 == first) return;
         if (first < 1 || last > *call_.n || last < first)
             throw Refusal("iparm[VOK_PDS_FIRST_OWN_ROW] and iparm[VOK_PDS_LAST_OWN_ROW] are ", first, " and ", last,
-                          ", but rows count from 1 to ", *call_.n, " there");
+                          ", which is no range of the rows 1 to ", *call_.n);
         request_.rows = {first - 1, last};
     }
 
@@ -130,12 +130,12 @@ private:
         if (ranks_.is_root() && phases.analyse && solver::asks_for_marks(request_.iparm))
             solver::require_marks(call_.perm, *call_.n);
         if (request_.rows.empty() || !(phases.analyse || phases.factor)) return;
-        require_pointers({{call_.ia, "ia"}});
+        require_pointer(call_.ia, "ia");
         const solver::Pattern<I> own = own_pattern();
         require_starts(own, numbering());
         if (own.entries() == 0) return;
-        require_pointers({{call_.ja, "ja"}});
-        if (request_.reads_values()) require_pointers({{call_.a, "a"}});
+        require_pointer(call_.ja, "ja");
+        if (request_.reads_values()) require_pointer(call_.a, "a");
         require_columns(own, *call_.n, numbering());
     }
 
@@ -148,8 +148,8 @@ private:
         const bool has_x = request_.layout() == layout::own_rows
                                ? has_b
                                : ranks_.is_root() || request_.layout() == layout::solution_everywhere;
-        if (has_b) require_pointers({{call_.b, "b"}});
-        if (has_x) require_pointers({{call_.x, "x"}});
+        if (has_b) require_pointer(call_.b, "b");
+        if (has_x) require_pointer(call_.x, "x");
         if (has_b && has_x) solver::require_two_arrays(call_.b, call_.x);
     }
 

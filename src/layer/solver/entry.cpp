@@ -50,7 +50,7 @@ private:
         return {*call_.n, call_.ia, call_.ja, iparm_[VOK_PDS_ZERO_BASED] == 1 ? 0 : 1};
     }
 
-    // Says why the matrix couldn't be copied.
+    // Throws the reason why the matrix couldn't be copied, unless its caller has meanwhile changed it.
     i32 refuse_matrix(const Solver<T, I>& into) const
     {
         const Pattern<I> a = callers_pattern(), own = pattern_of(into.start, into.column);
@@ -186,16 +186,17 @@ private:
 template <class I> void require_arrays(const Call<I>& call, Phases phases, const Parameters<I>& iparm)
 {
     if (phases.analyse || phases.factor) {
-        require_pointers({{call.ia, "ia"}});
+        require_pointer(call.ia, "ia");
         const bool values = phases.factor || iparm[VOK_PDS_SCALING] != 0 || iparm[VOK_PDS_MATCHING] != 0;
         const bool entries = call.ia[*call.n] != call.ia[0];
-        if (entries) require_pointers({{call.ja, "ja"}});
-        if (entries && values) require_pointers({{call.a, "a"}});
+        if (entries) require_pointer(call.ja, "ja");
+        if (entries && values) require_pointer(call.a, "a");
     }
     if (phases.analyse && asks_for_marks(iparm)) require_marks(call.perm, *call.n);
     if (phases.factor && (iparm[VOK_PDS_SCHUR] == 1 || iparm[VOK_PDS_SCHUR] == 2)) require_place_for_schur(call.x);
     if (!phases.solve || *call.nrhs == 0) return;
-    require_pointers({{call.b, "b"}, {call.x, "x"}});
+    require_pointer(call.b, "b");
+    require_pointer(call.x, "x");
     require_two_arrays(call.b, call.x);
 }
 

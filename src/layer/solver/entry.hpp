@@ -37,24 +37,24 @@ inline i32 release(void** pt)
 // The phases of a call. Throws a Refusal unless all its scalars are there and sound.
 template <class I> Phases phases_of(const Call<I>& call)
 {
-    require_pointers({{call.pt, "pt"},
-                      {call.maxfct, "maxfct"},
-                      {call.mnum, "mnum"},
-                      {call.mtype, "mtype"},
-                      {call.phase, "phase"},
-                      {call.n, "n"},
-                      {call.iparm, "iparm"},
-                      {call.msglvl, "msglvl"}});
+    require_pointer(call.pt, "pt");
+    require_pointer(call.maxfct, "maxfct");
+    require_pointer(call.mnum, "mnum");
+    require_pointer(call.mtype, "mtype");
+    require_pointer(call.phase, "phase");
+    require_pointer(call.n, "n");
+    require_pointer(call.iparm, "iparm");
+    require_pointer(call.msglvl, "msglvl");
     const Phases phases = phases_of(*call.phase);
     if (!phases.any()) throw Refusal("there is no phase ", *call.phase);
     if (!is_matrix_type(*call.mtype)) throw Refusal("there is no mtype ", *call.mtype);
-    require_not_negative({{"n", *call.n}});
+    require_not_negative({"n", *call.n});
     if (const I mnum = *call.mnum, maxfct = *call.maxfct; mnum < 1 || mnum > maxfct)
         throw Refusal("mnum is ", mnum, ", but must lie between 1 and maxfct, which is ", maxfct);
-    require_up_to(1, {{"msglvl", *call.msglvl}});
+    require_up_to(1, {"msglvl", *call.msglvl});
     if (phases.solve) {
-        require_pointers({{call.nrhs, "nrhs"}});
-        require_not_negative({{"nrhs", *call.nrhs}});
+        require_pointer(call.nrhs, "nrhs");
+        require_not_negative({"nrhs", *call.nrhs});
     }
     return phases;
 }
@@ -80,7 +80,7 @@ inline Refusal missing_factor(i64 mnum) { return Refusal("mnum ", mnum, " has no
 
 template <class I> void require_marks(const I* perm, i64 n)
 {
-    require_pointers({{perm, "perm"}});
+    require_pointer(perm, "perm");
     if (!are_marks<I>({perm, size_t(n)}))
         throw Refusal("perm must hold 1 for each marked row, of which there is at least one, and 0 for the others");
 }

@@ -30,9 +30,8 @@ template <class I> void require_starts(const Pattern<I>& a, Numbering names)
 {
     const i64 start = a.start[0];
     if (start != a.base && start == 0)
-        throw Refusal(
-            "ia starts with 0, not 1: if ia and ja count from 0, set iparm[VOK_PDS_ZERO_BASED] = 1 before "
-            "the analysis");
+        throw Refusal("ia starts with 0, not 1: if ia and ja count from 0, ",
+                      "set iparm[VOK_PDS_ZERO_BASED] = 1 before the analysis");
     if (start != a.base)
         throw Refusal("ia starts with ", start, ", not ", a.base,
                       a.base == 0 ? ", from which it counts with iparm[VOK_PDS_ZERO_BASED] = 1" : "");
@@ -44,11 +43,11 @@ template <class I> void require_starts(const Pattern<I>& a, Numbering names)
 
 template <class I> void require_columns(const Pattern<I>& a, i64 columns, Numbering names)
 {
-    for_entries(a, {0, a.n}, [&](i64 i, i64 j, i64 p) {
-        if (j < 0 || j >= columns)
-            throw Refusal("row ", names.row(i), " has an entry in column ", names.column(i64(a.column[p]) - a.base),
-                          ", but columns count from ", names.column(0), " to ", names.column(columns - 1));
-    });
+    for (i64 i = 0; i < a.n; ++i)
+        for (const i64 column : a.row(i))
+            if (column < a.base || column - a.base >= columns)
+                throw Refusal("row ", names.row(i), " has an entry in column ", column + (names.base - a.base),
+                              ", but columns count from ", names.column(0), " to ", names.column(columns - 1));
 }
 
 // Entries are square blocks.
