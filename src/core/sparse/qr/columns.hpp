@@ -1,4 +1,4 @@
-// The pattern of A by rows and by columns, and the graph in which columns are neighbours when they share a row.
+// The pattern of A by rows and by columns, and the graph of A'A, in which columns are neighbours when they share a row.
 #pragma once
 
 #include "core/solver/pattern.hpp"

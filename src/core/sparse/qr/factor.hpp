@@ -171,6 +171,7 @@ public:
         if (is_tolerant()) gather_samples(f);
     }
 
+    // F := Q' F, which has the rows of R on top and below them those for the parent.
     void factorize(i64 f)
     {
         const Front& front = tree_.fronts[f];

@@ -16,8 +16,8 @@ constexpr i64 pitch_of(const Front& front) { return front.width + strip_unit - 1
 // the cache lines that neighbours share.
 constexpr i64 batch_numbers = 16384;
 
-// The rows that a front passes to its parent. Where more are left than it has columns behind its pivots, they are
-// reduced to a triangle first.
+// The rows that a front passes to its parent. Where as many are left as it has columns behind its pivots, or more, they
+// are reduced to a triangle first. Row k of that has `width` - k numbers.
 struct Contribution {
     i64 rows, width;
     bool triangular;

@@ -1,8 +1,9 @@
 // Householder panels of a front. Fronts lie by rows: rows are what comes in and goes out, and the short reflectors of
 // a staircase still fill the vector registers.
 //
-// A panel's reflectors are I - V T V'. They are kept as one block by rows: V below its diagonal of ones, and T from
-// the diagonal up.
+// A panel's reflectors, I - tau v v' for each column, make up Q = I - V T V'. Column j of T has tau on the diagonal,
+// and above it -tau T V' v with the T and V of the columns before. They are kept as one block by rows: V below its
+// diagonal of ones, and T from the diagonal up.
 #pragma once
 
 #include <vok/core_blas.h>
@@ -169,7 +170,8 @@ private:
         return live;
     }
 
-    // Each reflector meets the whole strip: on its left that gives the products for T, on its right the update.
+    // Each reflector meets the whole strip C: v' C has V' v for T on its left, and on its right what the update
+    // C - tau v (v' C) needs.
     template <i64 width> i64 factor_strip(const Panel& panel, const Dependence<T>* dependence, T* strip, i64 step)
     {
         const i64 columns = std::min(width, columns_ - panel.column);
@@ -214,6 +216,7 @@ private:
         return length(panel, 0) + length(panel, panel.width - 1) > panel.height;
     }
 
+    // C := C - tau v (v' C) for one reflector after the other.
     template <i64 width> void update_strip(const Panel& panel, i64 first) const
     {
         const i64 step = pitch_;
@@ -245,7 +248,7 @@ private:
         for (i64 i = 0; i < count * k; ++i) products[i] += second[i];
     }
 
-    // To the kernels, which go by columns, the front and V are their transposes.
+    // C := Q' C = C - V T' V' C. To the kernels, which go by columns, C and V are their transposes.
     void update_by_products(const Panel& panel, i64 first, T* v) const
     {
         const i64 k = panel.width, count = columns_ - first;
@@ -266,7 +269,7 @@ private:
     alignas(64) T t_[widest_strip][widest_strip];  // by columns
 };
 
-// y := (I - V T V')' y for a kept block; y has the front's rows.
+// y := Q' y = y - V T' V' y for a kept block; y has the front's rows.
 template <class T> void apply_panel(const Panel& panel, const T* kept, T* y)
 {
     y += panel.row;

@@ -59,6 +59,7 @@ void dissect(const solver::Pattern<i64>& graph, Array<i64>& perm, Array<i64>& ip
     if (error != 0) throw std::bad_alloc();
 }
 
+// With A P = Q R, R'R = P'A'A P: so R has the pattern of a Cholesky factor, whose tree and lengths the graph gives.
 ColumnOrder order_columns(const Rows& a, const Columns& columns)
 {
     const i64 n = columns.vertices();

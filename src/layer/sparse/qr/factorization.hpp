@@ -128,6 +128,8 @@ private:
         return y;
     }
 
+    // The front's rows of R are [R1 R2], and z has the right-hand sides z1 of its pivots and the unknowns z2 of the
+    // rest: z1 := inv(R1) (z1 - R2 z2).
     static void solve_front(const Front& front, const T* r, T* z)
     {
         if (front.pivots < least_blas_pivots) return substitute(front, r, z);
