@@ -2,7 +2,7 @@
 //
 // Written straight to its place, nearly every entry of a large matrix would miss the cache. So the entries
 // first go to groups of neighbouring lines, each in the order it comes in, and every group is then sorted
-// where it fits into the cache. Entries of one line keep their order. In a small matrix, each line is its own group.
+// where it fits into the cache. Entries of one line keep their order. A small matrix fits as it is.
 #pragma once
 
 #include <atomic>
@@ -15,7 +15,7 @@ namespace vok::sparse {
 // How many entries a group should have, and how many groups can be written to side by side.
 constexpr i64 group_entries = 8192, most_groups = 2048;
 
-// One thread writes the entries straight to their places where there are fewer of them and of lines than this.
+// With fewer entries and lines than this, one thread needs no groups.
 constexpr i64 least_grouped = 1 << 19;
 
 template <class I, class Value> struct Entry {
@@ -26,35 +26,69 @@ template <class I, class Value> struct Entry {
 // Lines 2^shift at a time.
 struct Groups {
     i64 count;
-    int shift = 0;
+    int shift;
 
-    Groups(i64 lines, i64 entries, bool of_lines) : count(lines + 1)
+    Groups(i64 lines, i64 entries) : count(1), shift(0)
     {
-        if (of_lines) return;
         const i64 wanted = std::clamp<i64>(entries / group_entries, 1, most_groups);
         while ((lines >> shift) >= wanted) ++shift;
         count = (lines >> shift) + 1;
     }
 };
 
-// Places the entries of the lines from `first` up to `last`, which stand from `position` on.
+// Places the entries of the lines from `first` up to `last`, which stand from `position` on. each(take) calls
+// take(line, index, value) for them. In place of its start, each line has the number of its entries so far.
+template <class I, class Each, class Place>
+void place_counted(const Each& each, i64 position, i64 first, i64 last, FormatRecord<I>& to, const Place& place)
+{
+    // That becomes the place of the line's next entry, and ends as the start of the line behind it.
+    I *const start = to.rows_start, *const indices = to.col_indx;
+    const i64 base = to.index_base;
+    I before = I(position);
+    for (i64 line = first; line < last; ++line) position += std::exchange(start[line], I(position));
+    each([=](i64 line, i64 index, const auto& value) {
+        const i64 at = start[line]++;
+        indices[at] = I(index + base);
+        place(at, value);
+    });
+    for (i64 line = first; line < last; ++line) before = std::exchange(start[line], I(before + base));
+}
+
 template <class I, class Value, class Place>
 void sort_group(const Entry<I, Value>* begin, const Entry<I, Value>* end, i64 position, i64 first, i64 last,
                 FormatRecord<I>& to, const Place& place)
 {
-    // The start of a line serves as its counter, then as the place of its next entry, and ends as the start
-    // of the line behind it.
-    I* start = to.rows_start;
-    std::fill(start + first, start + last, I(0));
-    for (const auto* entry = begin; entry != end; ++entry) ++start[entry->line];
-    for (i64 line = first; line < last; ++line) position += std::exchange(start[line], I(position));
-    for (const auto* entry = begin; entry != end; ++entry) {
-        const i64 at = start[entry->line]++;
-        to.col_indx[at] = entry->index + to.index_base;
-        place(at, entry->value);
-    }
-    I before = I(position - (end - begin));
-    for (i64 line = first; line < last; ++line) before = std::exchange(start[line], I(before + to.index_base));
+    std::fill(to.rows_start + first, to.rows_start + last, I(0));
+    for (const auto* entry = begin; entry != end; ++entry) ++to.rows_start[entry->line];
+    const auto each = [&](const auto& take) {
+        for (const auto* entry = begin; entry != end; ++entry) take(entry->line, entry->index, entry->value);
+    };
+    place_counted(each, position, first, last, to, place);
+}
+
+constexpr bool is_inside(i64 line, i64 index, Extent size)
+{
+    return uint64_t(line) < uint64_t(size.lines) && uint64_t(index) < uint64_t(size.width);
+}
+
+// The same as distribute() for one piece, without groups.
+template <class Value, class I, class Source, class Place>
+i32 distribute_few(i64 entries, const Source& source, Extent size, size_t entry_bytes, FormatRecord<I>& to,
+                   const Place& place)
+{
+    const i32 status = allocate(to, size.lines, entries, entry_bytes);
+    if (status != VOK_SPARSE_SUCCESS) return status;
+    I* const lengths = to.rows_start;
+    std::fill_n(lengths, size.lines, I(0));
+    bool inside = true;
+    source(0, [&](i64 line, i64 index, const Value&) {
+        const bool entry_inside = is_inside(line, index, size);
+        inside &= entry_inside;
+        ++lengths[entry_inside ? line : 0];
+    });
+    if (!inside) return VOK_SPARSE_INVALID_VALUE;
+    place_counted([&](const auto& take) { source(0, take); }, 0, 0, size.lines, to, place);
+    return VOK_SPARSE_SUCCESS;
 }
 
 // Counts for each piece how many entries go to each group. False when one lies outside the matrix.
@@ -67,7 +101,7 @@ bool count_groups(i64 pieces, const Source& source, Extent size, const Groups& g
         i64* own = counts + piece * groups.count;
         bool inside = true;
         source(piece, [&](i64 line, i64 index, const Value&) {
-            const bool entry_inside = uint64_t(line) < uint64_t(size.lines) && uint64_t(index) < uint64_t(size.width);
+            const bool entry_inside = is_inside(line, index, size);
             inside &= entry_inside;
             ++own[entry_inside ? line >> groups.shift : 0];
         });
@@ -82,10 +116,11 @@ template <class Value, class I, class Source, class Place>
 i32 distribute(i64 pieces, i64 entries, const Source& source, Extent size, size_t entry_bytes, FormatRecord<I>& to,
                const Place& place)
 {
-    const bool direct = pieces == 1 && entries + size.lines < least_grouped;
-    const Groups groups(size.lines, entries, direct);
+    if (pieces == 1 && entries + size.lines < least_grouped)
+        return distribute_few<Value>(entries, source, size, entry_bytes, to, place);
+    const Groups groups(size.lines, entries);
     const Buffer<i64> next(pieces * groups.count);
-    const Buffer<Entry<I, Value>> grouped(direct ? 0 : entries);
+    const Buffer<Entry<I, Value>> grouped(entries);
     if (!next || !grouped) return VOK_SPARSE_NO_MEMORY;
     if (!count_groups<Value>(pieces, source, size, groups, next.data())) return VOK_SPARSE_INVALID_VALUE;
     // The counts become the places of each piece's next entries.
@@ -99,15 +134,6 @@ i32 distribute(i64 pieces, i64 entries, const Source& source, Extent size, size_
 
     const i32 status = allocate(to, size.lines, entries, entry_bytes);
     if (status != VOK_SPARSE_SUCCESS) return status;
-    if (direct) {
-        for (i64 line = 0; line < size.lines; ++line) to.rows_start[line] = I(next[line] + to.index_base);
-        source(0, [&](i64 line, i64 index, const Value& value) {
-            const i64 at = next[line]++;
-            to.col_indx[at] = I(index + to.index_base);
-            place(at, value);
-        });
-        return VOK_SPARSE_SUCCESS;
-    }
     run_parallel(pieces, [&](i64 piece) {
         i64* own = &next[piece * groups.count];
         source(piece, [&](i64 line, i64 index, const Value& value) {

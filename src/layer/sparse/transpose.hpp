@@ -28,10 +28,10 @@ i32 transpose(const FormatRecord<I>& from, Extent size, bool conjugated, FormatR
     }
 
     const auto visit = [&](i64 piece, const auto& take) {
-        for (i64 line = cuts[size_t(piece)]; line < cuts[size_t(piece) + 1]; ++line)
-            for (i64 k = i64(from.rows_start[line]) - from.index_base, end = i64(from.rows_end[line]) - from.index_base;
-                 k < end; ++k)
-                take(i64(from.col_indx[k]) - from.index_base, line, k);
+        const i64 base = from.index_base, last = cuts[size_t(piece) + 1];
+        for (i64 line = cuts[size_t(piece)]; line < last; ++line)
+            for (i64 k = from.rows_start[line] - base, end = from.rows_end[line] - base; k < end; ++k)
+                take(from.col_indx[k] - base, line, k);
     };
     const Extent turned{size.width, size.lines};
     const size_t bytes = entry_bytes<T>(from);

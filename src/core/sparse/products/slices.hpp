@@ -144,6 +144,7 @@ public:
         const auto [top, height] = rows_of_slice(a, slice);
         i64 entries = 0, count = 0;
         for (i64 row = top; row < top + height; ++row) entries += std::max<i64>(a.end(row) - a.begin(row), 0);
+        if (entries == 0) return 0;
         if (entries > most_hashed) {
             list_diagonals(a, slice, listed_);
             return i64(listed_.size());
