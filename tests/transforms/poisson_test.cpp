@@ -352,20 +352,27 @@ TYPED_TEST(Poisson, ReportsSingularProblemsUnlessTheyArePinned)
         }
 }
 
-// The third wave between these ends needs no right side, so that most right sides have no solution.
+// The third wave along y needs no right side where it meets the middle one along x, so that most right sides have no
+// solution. With short steps along x, it is what is left of far larger terms.
 TYPED_TEST(Poisson, ReportsWavesThatResonate)
 {
     using R = TypeParam;
+    const Axis x{9, NN};
     for (int ends = DD; ends <= PP; ++ends)
-        for (const i64 n : {8, 9, 200}) {
-            this->f = random_values<R>(n + 1);
-            this->first = {R(2 - Axis{n, ends}.mode(3))};
-            auto g = this->record();
-            g.ny = n;
-            g.zero_mode_pin = 1;
-            Passes<R>::solve_2d[ends](&g);
-            EXPECT_LT(g.status, 0) << end_names[ends] << ' ' << n;
-        }
+        for (const i64 n : {8, 9, 200})
+            for (const double ratio : {0.0, 1 / 0.7, 1e4 / 0.7}) {
+                const double q = -ratio * x.mode(x.n / 2) - Axis{n, ends}.mode(3);
+                this->f = random_values<R>((x.n + 1) * (n + 1));
+                this->first.clear();
+                for (i64 i = 0; i <= x.n; ++i) this->first.push_back(R(2 + (q + ratio * x.mode(i))));
+                auto g = this->record();
+                g.nx = x.n;
+                g.ny = n;
+                g.zero_mode_pin = 1;
+                x.describe(g.param_int + VOK_PDEPL_FIRST, nullptr);
+                Passes<R>::solve_2d[ends](&g);
+                EXPECT_LT(g.status, 0) << end_names[ends] << ' ' << n << ' ' << ratio;
+            }
 }
 
 // On a sphere: longitudes along x, latitudes along y, with the poles in the grid or a part without them.

@@ -273,8 +273,14 @@ template <class T> struct Modes {
     const i64* transform;  // its parameters, if there is one
 
     double operator[](i64 place) const { return double(values[place]); }
-    // About 2 r or more.
-    double middle() const { return std::abs((*this)[last / 2]); }
+    // Half as large as the terms that were summed to them, or more.
+    double largest() const
+    {
+        double size = 0;
+        for (i64 place = 0; place <= last; ++place)
+            if (exists(place)) size = std::max(size, std::abs((*this)[place]));
+        return size;
+    }
 
     // Dirichlet ends and the last point of a periodic line, which repeats the first, have no mode.
     bool exists(i64 place) const
@@ -292,6 +298,9 @@ template <class T> struct Diagonals {
     Modes<T> inner, outer;
     double shift, beside;
     bool pins_zero_mode;
+    // Where the terms of a diagonal cancel, as in the zero mode and in waves that resonate, it keeps their rounding
+    // errors.
+    double summed = 4 * std::numeric_limits<double>::epsilon() * (inner.largest() + outer.largest() + std::abs(shift));
 
     struct Group {
         Values excess, doubt;
@@ -300,11 +309,7 @@ template <class T> struct Diagonals {
     // Lanes without a line get a diagonal that can be solved.
     Group group(i64 line, i64 count) const
     {
-        // Written as 2 r - 2 r cos t, the zero mode keeps the rounding errors of 2 r. Others come from storing each
-        // part.
-        const double summed = 4 * std::numeric_limits<double>::epsilon() *
-                              (inner.middle() + outer.middle() + std::abs(shift)),
-                     stored = std::numeric_limits<T>::epsilon() / 2;
+        constexpr double stored = std::numeric_limits<T>::epsilon() / 2;  // each part was rounded to be stored
         Group lanes{Values{} + 1, {}, {}};
         i64 i = line % (inner.last + 1), j = line / (inner.last + 1);
         for (i64 lane = 0; lane < count; ++lane) {
