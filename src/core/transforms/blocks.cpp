@@ -10,6 +10,9 @@ namespace {
 // The blocks of all lanes together stay in the second cache.
 constexpr i64 most_bytes = 512 << 10;
 
+// Up to this many points, a block is worth it even if half of the lanes stay empty.
+constexpr i64 few_points = 64;
+
 template <class T> constexpr i64 values_each = is_complex<T> ? 2 : 1;
 
 }  // namespace
@@ -38,13 +41,16 @@ BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*str
 
 template <class R> bool Blocks<R>::suits(const vok_dft_node& top, i64 lanes)
 {
-    if (!top.next || top.count < lanes / 2) return false;
-    i64 bytes = 2 * lanes * i64(sizeof(R));
+    if (!top.next) return false;
+    const i64 most_points = most_bytes / (2 * lanes * i64(sizeof(R)));
+    i64 points = 1;
     for (const vok_dft_node* node = &top; node; node = node->next) {
-        if (node->length > most_bytes / bytes || has_large_factor(node->length)) return false;
-        bytes *= node->length;
+        if (node->length > most_points / points || has_large_factor(node->length)) return false;
+        points *= node->length;
     }
-    return (top.in_stride == 1 || top.in_distance == 1) && (top.out_stride == 1 || top.out_distance == 1);
+    const double filled = double(top.count) / double(round_up(top.count, lanes));
+    return filled >= 0.5 && (filled > 0.75 || points <= few_points) && (top.in_stride == 1 || top.in_distance == 1) &&
+           (top.out_stride == 1 || top.out_distance == 1);
 }
 
 template <class R>

@@ -353,7 +353,7 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
             if (node != top) continue;
             if (Blocks<R>::suits(*top, lanes))
                 engine.blocks.emplace(*top, real, lanes);
-            else if (SingleBlock<R>::suits(*top, lanes))
+            else if (SingleBlock<R>::suits(*top, lanes, engine.single || engine.real_single))
                 engine.single_block.emplace(*top, real);
         }
     });

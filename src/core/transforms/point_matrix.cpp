@@ -12,18 +12,35 @@ namespace {
 // Sides up to this length can stay in the registers.
 constexpr i64 longest_side = 8;
 
-// Takes the points of a short line in each lane from load(k), and hands their transforms to store(k, point).
-template <class P, class R, class Load, class Store>
+// A complex number in a register of its own, with what the butterflies ask of a Point.
+template <class R> struct Single {
+    typedef R Vector [[gnu::vector_size(2 * sizeof(R))]];
+
+    Vector parts;
+
+    friend Single operator+(const Single& a, const Single& b) { return {a.parts + b.parts}; }
+    friend Single operator-(const Single& a, const Single& b) { return {a.parts - b.parts}; }
+    friend Single operator*(const Single& a, R factor) { return {a.parts * factor}; }
+    friend Single times_minus_i(const Single& a)
+    {
+        return {__builtin_shufflevector(a.parts, a.parts, 1, 0) * Vector{1, -1}};
+    }
+};
+
+// Takes the points of a line whose plan has one step or none from load(k), and hands their transforms to
+// store(k, point). Lines longer than `longest` don't come here.
+template <i64 longest, class P, class R, class Load, class Store>
 void run_step(const Plan<R>& plan, const Load& load, const Store& store)
 {
     if (plan.steps().empty()) return store(0, load(0));
     with_radix(plan.length(), [&, roots = plan.steps().front().roots.data()](auto fixed_radix) {
-        constexpr i64 radix = fixed_radix;
-        if constexpr (radix > 0 && radix <= P::lanes) {
-            P a[radix];
+        constexpr i64 room = fixed_radix ? fixed_radix : largest_factor;
+        if constexpr (room <= longest) {
+            const i64 radix = fixed_radix ? fixed_radix : plan.length();
+            P a[room];
 #pragma GCC unroll 8
             for (i64 k = 0; k < radix; ++k) a[k] = load(k);
-            butterfly<radix>(radix, roots, a);
+            butterfly<fixed_radix>(radix, roots, a);
 #pragma GCC unroll 8
             for (i64 k = 0; k < radix; ++k) store(k, a[k]);
         }
@@ -99,7 +116,8 @@ template <class R> typename PointMatrix<R>::Shape PointMatrix<R>::shape_of(const
     const bool is_line = lengths.size() == 1;
     i64 n = 1, least = INT64_MAX;
     for (const i64 length : lengths) n *= length;
-    Shape best;
+    if (is_line && step_count(n) <= 1) return {is_line, lengths, 1, 1};
+    Shape best{};
     for (const i64 lanes : {i64(32 / sizeof(R)), lanes_of_processor<R>()})
         for (i64 columns = 1; columns <= n; ++columns) {
             if (is_line ? n % columns != 0 : columns != lengths[0]) continue;
@@ -124,7 +142,7 @@ PointMatrix<R>::PointMatrix(const Shape& shape) : down_(1, shape.rows, shape.lan
     down_order_.resize(rows + lanes, 0);
     across_order_.assign(across_.order(Direction::forward), across_.order(Direction::forward) + columns);
     across_order_.resize(columns + lanes, 0);
-    if (!shape.is_line) return;
+    if (!shape.is_line || lanes == 1) return;
     for (i64 first = 0; first < columns; first += lanes)
         for (i64 k = 0; k < rows; ++k)
             for (const bool im : {false, true})
@@ -141,10 +159,35 @@ void PointMatrix<R>::run(Direction direction, R scale, const From* x, To* y) con
 {
     const i64 lanes = down_.lanes();
     const R sign = R(-int(direction));
+    if (lanes == 1) return run_line(sign, scale, x, y);
     if (is_tile_) return with_lanes<R>(lanes, [=, this]<class P>(P*) { run_tile<P>(sign, scale, x, y); });
     const i64 rows = down_.length(), columns = across_.length();
     Workspace<R> workspace(2 * lanes * (ceil_div(columns, lanes) * rows + ceil_div(rows, lanes) * columns + 2 * lanes));
     with_points(lanes, workspace.data(), [=, this](auto* points) { run_tiles(sign, scale, x, y, points); });
+}
+
+// A line of a single step isn't worth the transpositions: its points go through registers of their own.
+template <class R>
+template <class From, class To>
+void PointMatrix<R>::run_line(R sign, R scale, const From* x, To* y) const
+{
+    using P = Single<R>;
+    const typename P::Vector signs{1, sign}, factors{scale, sign * scale};
+    const i64 n = down_.length(), kept = is_complex<From> ? n : n / 2 + 1;
+    const auto load = [=](i64 k) {
+        if constexpr (is_complex<From>) {
+            P point;
+            std::memcpy(&point, x + k, sizeof(P));
+            return P{point.parts * signs};
+        } else {
+            return P{{x[k], 0}};
+        }
+    };
+    run_step<largest_factor, P>(down_, load, [=](i64 k, P point) {
+        if (k >= kept) return;
+        point.parts *= factors;
+        std::memcpy(static_cast<void*>(y + k), &point, sizeof(To));
+    });
 }
 
 // Whole sides go through the registers, without a loop that takes its time to prepare.
@@ -155,16 +198,18 @@ void PointMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
     const Ends<P, R, From, To> ends{sign, scale, x, y};
     const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
     const P* const turns = reinterpret_cast<const P*>(turns_.data());
-    P tile[P::lanes] = {};
-    run_step<P>(
+    P tile[P::lanes];
+#pragma GCC unroll 16
+    for (P& point : tile) point = P{};  // not by the slow instruction that clears an array
+    run_step<P::lanes, P>(
         down_, [=](i64 i) { return ends.read(i * columns, columns); },
         [&](i64 i, const P& point) { tile[i] = turns ? point * turns[i] : point; });
     transpose(tile);
     const auto load = [&](i64 k) { return tile[k]; };
     if (turns)
-        return run_step<P>(across_, load,
-                           [=](i64 k, const P& point) { ends.write(point, k * rows, rows, rows * columns); });
-    run_step<P>(across_, load, [&](i64 k, const P& point) { tile[k] = point; });
+        return run_step<P::lanes, P>(across_, load,
+                                     [=](i64 k, const P& point) { ends.write(point, k * rows, rows, rows * columns); });
+    run_step<P::lanes, P>(across_, load, [&](i64 k, const P& point) { tile[k] = point; });
     transpose(tile);
     for (i64 i = 0; i < rows; ++i) ends.write(tile[i], i * kept, kept);
 }

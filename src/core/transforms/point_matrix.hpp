@@ -19,11 +19,12 @@ private:
     struct Shape {
         bool is_line;
         Lengths rows;
-        i64 columns, lanes;
+        i64 columns, lanes;  // a single lane for run_line
     };
     static Shape shape_of(const Lengths& lengths);
     explicit PointMatrix(const Shape& shape);
 
+    template <class From, class To> void run_line(R sign, R scale, const From* x, To* y) const;
     template <class P, class From, class To> void run_tile(R sign, R scale, const From* x, To* y) const;
     template <class P, class From, class To> void run_tiles(R sign, R scale, const From* x, To* y, P* points) const;
 

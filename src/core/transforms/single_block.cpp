@@ -7,11 +7,11 @@ namespace vok::core::fft {
 
 namespace {
 
-// Above this, the ways for long lines and many lines are as quick.
+// Above this, the ways for long lines and many lines are as quick; in two dimensions already above half of it.
 constexpr i64 most_points = 512;
 
-// Side by side, more of the shortest lines than these are quicker.
-constexpr i64 few_lines = 5;
+// Side by side, short lines that have more points together are quicker.
+constexpr i64 few_points = 64;
 
 // Room for a block without gaps.
 template <class T> struct Room {
@@ -22,14 +22,16 @@ template <class T> struct Room {
 
 }  // namespace
 
-template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, i64 lanes)
+template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, i64 lanes, bool alone)
 {
+    const i64 most = top.next && !top.next->next ? most_points / 2 : most_points;
     i64 points = 1;
     for (const vok_dft_node* node = &top; node; node = node->next) {
-        if (node->length > most_points / points || has_large_factor(node->length)) return false;
+        if (node->length > most / points || has_large_factor(node->length)) return false;
         points *= node->length;
     }
-    return top.count < lanes / 2 && (top.count <= few_lines || points > largest_factor || top.next);
+    if (top.next) return top.count <= least_points / points;
+    return top.count < lanes / 2 && (alone || top.count * points <= few_points);
 }
 
 template <class R>

@@ -8,8 +8,9 @@ namespace vok::core::fft {
 
 template <class R> class SingleBlock {
 public:
-    // Whether they are so short and few that other ways would leave most lanes empty.
-    static bool suits(const vok_dft_node& top, i64 lanes);
+    // Whether they are so short and few that other ways would leave most lanes empty. `alone` tells that a line would
+    // have no neighbours there either.
+    static bool suits(const vok_dft_node& top, i64 lanes, bool alone);
 
     SingleBlock(const vok_dft_node& top, bool real);
 
