@@ -190,6 +190,7 @@ template <class R> void transform_packed(const vok_dft_node& top, Direction dire
 {
     const EngineOf<R>& engine = engine_of<R>(top);
     const R scale = scale_of<R>(top, direction);
+    if (engine.single_block) return engine.single_block->run(direction, scale, x, y, count);
     const Team team{top.hooks};
     const LineSet set(replaced_axes_of(top, count), 0);
     if (engine.real_single)

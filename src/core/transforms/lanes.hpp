@@ -106,8 +106,8 @@ template <class R, int bytes> struct Point {
     {
         if (step == 1 && count >= lanes)
             *reinterpret_cast<InMemory*>(x) = values;
-        else if (step == 1)
-            write_front(x, values, std::max<i64>(count, 0) * i64(sizeof(R)));
+        else if (step == 1 && count > 0)  // where a page is missing, even an empty mask takes its time
+            write_front(x, values, count * i64(sizeof(R)));
         else
             for (i64 lane = 0; lane < count; ++lane) x[lane * step] = values[lane];
     }

@@ -68,12 +68,29 @@ template <class R> void SingleBlock<R>::transform_back(R scale, const C* x, R* y
     matrix_.run(Direction::backward, scale, whole.values(), y);
 }
 
+// All values of a packed spectrum but the first stand one place before those of the points.
+template <class R> void SingleBlock<R>::transform_packed(Direction direction, R scale, const R* x, R* y) const
+{
+    Room<C> spectrum;
+    R* const parts = reinterpret_cast<R*>(spectrum.values());
+    if (direction == Direction::forward) {
+        matrix_.run(direction, scale, x, spectrum.values());
+        y[0] = parts[0];
+        std::copy_n(parts + 2, length_ - 1, y + 1);
+    } else {
+        parts[0] = x[0];
+        std::copy_n(x + 1, length_ - 1, parts + 2);
+        transform_back(scale, spectrum.values(), y);
+    }
+}
+
 template <class R>
 template <class From, class To>
 void SingleBlock<R>::run(Direction direction, R scale, const From* x, To* y, i64 count) const
 {
+    constexpr bool packed = std::is_same_v<From, R> && std::is_same_v<To, R>;
     const bool forward = direction == Direction::forward;
-    const bool replaced = std::is_same_v<From, To> && static_cast<const void*>(x) == y;
+    const bool replaced = packed || (std::is_same_v<From, To> && static_cast<const void*>(x) == y);
     const BlockRows &from = forward || replaced ? in_ : out_, &to = forward && !replaced ? out_ : in_;
     Room<From> given;
     Room<To> result;
@@ -85,7 +102,9 @@ void SingleBlock<R>::run(Direction direction, R scale, const From* x, To* y, i64
         }
         const From* const values = from.adjoining ? x : given.values();
         To* const results = to.adjoining ? y : result.values();
-        if constexpr (is_complex<To>)
+        if constexpr (packed)
+            transform_packed(direction, scale, values, results);
+        else if constexpr (is_complex<To>)
             matrix_.run(direction, scale, values, results);
         else
             transform_back(scale, values, results);
@@ -100,7 +119,7 @@ void SingleBlock<R>::run(Direction direction, R scale, const From* x, To* y, i64
 #define RUN(R, From, To) template void SingleBlock<R>::run(Direction, R, const From*, To*, i64) const;
 #define SINGLE_BLOCK(R)            \
     template class SingleBlock<R>; \
-    RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R)
+    RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R) RUN(R, R, R)
 SINGLE_BLOCK(float)
 SINGLE_BLOCK(double)
 

@@ -14,7 +14,7 @@ public:
 
     SingleBlock(const vok_dft_node& top, bool real);
 
-    // One after the other; for the types see Blocks.
+    // One after the other; for the types see Blocks. From real to real values, the spectrum is packed.
     template <class From, class To> void run(Direction direction, R scale, const From* x, To* y, i64 count) const;
 
 private:
@@ -22,6 +22,9 @@ private:
 
     // To real values, from a spectrum that adjoins.
     void transform_back(R scale, const C* x, R* y) const;
+
+    // Between adjoining values and a packed spectrum.
+    void transform_packed(Direction direction, R scale, const R* x, R* y) const;
 
     i64 length_;  // of a row
     PointMatrix<R> matrix_;
