@@ -13,6 +13,9 @@ constexpr i64 most_bytes = 512 << 10;
 // Up to this many points, a block is worth it even if half of the lanes stay empty.
 constexpr i64 few_points = 64;
 
+// Rows that lie whole pages apart share one set of the first cache. In single precision that costs more than is won.
+constexpr i64 page_bytes = 4096;
+
 template <class T> constexpr i64 values_each = is_complex<T> ? 2 : 1;
 
 }  // namespace
@@ -39,10 +42,12 @@ BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*str
     for (size_t row = 0; row < starts.size(); ++row) adjoining &= starts[row] == i64(row) * this->length;
 }
 
-template <class R> bool Blocks<R>::suits(const vok_dft_node& top, i64 lanes)
+template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
 {
     if (!top.next) return false;
-    const i64 most_points = most_bytes / (2 * lanes * i64(sizeof(R)));
+    const i64 point_bytes = 2 * lanes * i64(sizeof(R)), most_points = most_bytes / point_bytes;
+    const i64 row_bytes = (real ? top.length / 2 + 1 : top.length) * point_bytes;
+    if (sizeof(R) == 4 && row_bytes % page_bytes == 0) return false;
     i64 points = 1;
     for (const vok_dft_node* node = &top; node; node = node->next) {
         if (node->length > most_points / points || has_large_factor(node->length)) return false;

@@ -27,7 +27,7 @@ struct BlockRows {
 template <class R> class Blocks {
 public:
     // Whether they are small enough, and lie so that the lanes are quickly filled.
-    static bool suits(const vok_dft_node& top, i64 lanes);
+    static bool suits(const vok_dft_node& top, bool real, i64 lanes);
 
     Blocks(const vok_dft_node& top, bool real, i64 lanes);
 

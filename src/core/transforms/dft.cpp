@@ -161,6 +161,7 @@ template <class R> void transform_real(const vok_dft_node& top, R* x, Complex<R>
 {
     Axes axes = axes_of(top, count, Direction::forward);
     transform_real_lines<R>(top, axes, x, y);
+    if (!top.next) return;
     axes[0].length = top.length / 2 + 1;
     for (Axis& axis : axes) axis.in = axis.out;
     transform_axes(top.next, {top.hooks}, Direction::forward, axes, y, y);
@@ -352,7 +353,7 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
             const i64 lines = points / node->length * std::max<i64>(top->count, 1), lanes = lanes_of_processor<R>();
             EngineOf<R>& engine = install_engine<R>(*node, lines, real && node == top);
             if (node != top) continue;
-            if (Blocks<R>::suits(*top, lanes))
+            if (Blocks<R>::suits(*top, real, lanes))
                 engine.blocks.emplace(*top, real, lanes);
             else if (SingleBlock<R>::suits(*top, lanes, engine.single || engine.real_single))
                 engine.single_block.emplace(*top, real);
