@@ -151,6 +151,20 @@ TEST_F(Runner, NestedRegionsShareTheCap)
         });
 }
 
+TEST_F(Runner, APieceOfACallMaySetASmallerCap)
+{
+    machine.execute([&] {
+        const ThreadCap capped(6);
+        Census census;
+        run_parallel(20, [&](i64 piece) {
+            if (piece > 0) return linger();
+            const ThreadCap smaller(2);
+            for (int i = 0; i < 20; ++i) run_parallel(4, [&](i64) { run_parallel(4, [&](i64) { census.visit(); }); });
+        });
+        EXPECT_LE(census.most, 2);
+    });
+}
+
 // Another thread's call, which leaves one thread of the arena to others. It ends when one of them reaches a kernel.
 class OtherCall {
 public:

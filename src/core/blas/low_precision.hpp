@@ -70,13 +70,15 @@ void multiply_widened(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA
             }
 }
 
-// The same for all sizes. A few columns or rows of C are computed one by one: packing pays from 3 of them on, and from
-// 5 on where it has to transpose.
+// The same for all sizes. A few columns or rows of C are computed one by one, as packing only pays when more of them
+// share it: from 3 on, and from 5 on where it has to transpose. Of short ones, fewer do.
 template <class W, class Sum, class A, class B, class WidenA, class WidenB, class Result>
 void multiply(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA& widen_a, Operand<B> b, const WidenB& widen_b,
               const Result& result)
 {
-    const auto few = [](const auto& matrix) { return matrix.step == 1 ? 2 : 4; };
+    const auto few = [=](const auto& matrix) {
+        return matrix.step == 1 ? std::min<i64>(1 + k / short_run, 2) : std::min<i64>(k / short_run, 4);
+    };
     // Long sums of integers don't fit into a float.
     using Exact = std::conditional_t<std::is_same_v<W, float> && !std::is_same_v<Sum, float>, i32, W>;
     if (n <= few(a))

@@ -8,6 +8,7 @@
 #include <vok/types.h>
 
 #include <algorithm>
+#include <type_traits>
 
 namespace vok::core {
 
@@ -37,7 +38,9 @@ template <class T> struct Operand {
     Operand from(i64 i, i64 l) const { return {first + i * step + l * depth_step, step, depth_step}; }
 };
 
-template <class W, class T, class Convert> void convert_run(const T* x, i64 n, W* y, const Convert& convert)
+// Inlined, so that the compiler sees n where it is a constant.
+template <class W, class T, class Convert>
+[[gnu::always_inline]] inline void convert_run(const T* x, i64 n, W* y, const Convert& convert)
 {
     if constexpr (requires { convert(x, n, y); })
         convert(x, n, y);
@@ -50,9 +53,16 @@ template <class W, class T, class Convert> void convert_run(const T* x, i64 n, W
 template <class W, class T, class Convert>
 void pack_strips(Operand<T> x, i64 extent, i64 depth, i64 width, W* panel, const Convert& convert)
 {
+    constexpr i64 run = 16;
     for (i64 i = 0; i < extent; i += width) {
         const i64 count = std::min(width, extent - i);
         const T* row = x.first + i * x.step;
+        if (!std::is_same_v<T, W> && x.step == 1 && i + round_up(width, run) <= extent) {
+            // Long runs are converted much faster. What they write beyond a step is written again by the next ones.
+            for (i64 l = 0; l < depth; ++l, row += x.depth_step, panel += width)
+                for (i64 r = 0; r < width; r += run) convert_run(row + r, run, panel + r, convert);
+            continue;
+        }
         for (i64 l = 0; l < depth; ++l, row += x.depth_step, panel += width) {
             if (x.step == 1)
                 convert_run(row, count, panel, convert);

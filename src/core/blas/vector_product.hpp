@@ -2,6 +2,7 @@
 // elements are widened on their way into the registers.
 #pragma once
 
+#include "common/vectors.hpp"
 #include "core/blas/kept_memory.hpp"
 #include "core/blas/panels.hpp"
 
@@ -29,19 +30,23 @@ constexpr i64 long_run = 32, short_run = 16;
 template <class W, class T, class Widen> W dot(i64 n, const T* a, const W* x, const Widen& widen)
 {
     using R = Registers<W>;
+    // Of integers, the compiler makes vector code itself: it may change the order in which they are added.
+    constexpr i64 shortest = std::is_integral_v<W> ? long_run : short_run;
     W sum = 0;
-    for (i64 i = n / short_run * short_run; i < n; ++i) sum += x[i] * W(widen(a[i]));
-    if (n < short_run) return sum;
+    for (i64 i = n / shortest * shortest; i < n; ++i) sum += x[i] * W(widen(a[i]));
+    if (n < shortest) return sum;
 
-    typename R::Vector sums[long_run / R::lanes] = {};
+    constexpr int vectors = long_run / R::lanes;
+    typename R::Vector sums[vectors];
+    unrolled<vectors>([&](int v) { sums[v] = typename R::Vector{}; });
     i64 i = 0;
     const auto add = [&](i64 v, auto vector) __attribute__((always_inline))
     {
         sums[v] += vector * reinterpret_cast<const typename R::Unaligned*>(x + i)[v];
     };
     for (; i + long_run <= n; i += long_run) each_vector<long_run, W>(a + i, widen, add);
-    if (i + short_run <= n) each_vector<short_run, W>(a + i, widen, add);
-    for (i64 v = 1; v < long_run / R::lanes; ++v) sums[0] += sums[v];
+    if (i + shortest <= n) each_vector<shortest, W>(a + i, widen, add);
+    unrolled<vectors - 1>([&](int v) { sums[0] += sums[v + 1]; });
     for (i64 lane = 0; lane < R::lanes; ++lane) sum += sums[0][lane];
     return sum;
 }

@@ -24,18 +24,39 @@ namespace vok {
 
 namespace {
 
-// What a call under a cap has for the threads beside its own; all its regions draw on it.
-using Tokens = std::atomic<i64>;
+// What a call under a cap has for the threads beside its own; all its regions draw on it. Where a piece of the call has
+// set itself a smaller cap, a thread needs one of each.
+struct Tokens {
+    const i64 cap;
+    Tokens* const outer;
+    std::atomic<i64> left = cap - 1;
+
+    bool take()
+    {
+        i64 count = left.load(std::memory_order_relaxed);
+        while (count > 0 && !left.compare_exchange_weak(count, count - 1)) {
+        }
+        if (count <= 0) return false;
+        if (!outer || outer->take()) return true;
+        ++left;
+        return false;
+    }
+    void give_back()
+    {
+        ++left;
+        if (outer) outer->give_back();
+    }
+};
 thread_local Tokens* tokens_of_call = nullptr;
 
 // Lets the scheduler's workers into a region, as far as the cap allows, and has them work under that cap.
 class Gate {
 public:
-    Gate() : own_tokens_(cap_ - 1), tokens_before_(tokens_of_call), tokens_(tokens_before_)
+    Gate()
     {
-        if (!tokens_ && cap_ < arena_size()) tokens_of_call = tokens_ = &own_tokens_;
+        if (own_tokens_.cap < (tokens_ ? tokens_->cap : arena_size())) tokens_of_call = tokens_ = &own_tokens_;
     }
-    ~Gate() { tokens_of_call = tokens_before_; }
+    ~Gate() { tokens_of_call = own_tokens_.outer; }
     Gate(const Gate&) = delete;
 
     bool at_starter() const { return std::this_thread::get_id() == starter_; }
@@ -44,8 +65,8 @@ public:
     template <class Work> void pass(const Work& work) const
     {
         if (at_starter()) return work();
-        if (tokens_ && !take_token()) return;
-        const Visit visit(tokens_, cap_);
+        if (tokens_ && !tokens_->take()) return;
+        const Visit visit(tokens_, i32(own_tokens_.cap));
         work();
     }
 
@@ -54,25 +75,15 @@ private:
         Visit(Tokens* tokens, i32 threads) : before(std::exchange(tokens_of_call, tokens)), cap(threads) {}
         ~Visit()
         {
-            if (Tokens* const tokens = std::exchange(tokens_of_call, before)) ++*tokens;
+            if (Tokens* const tokens = std::exchange(tokens_of_call, before)) tokens->give_back();
         }
         Tokens* const before;
         const ThreadCap cap;
     };
 
-    bool take_token() const
-    {
-        i64 left = tokens_->load(std::memory_order_relaxed);
-        while (left > 0 && !tokens_->compare_exchange_weak(left, left - 1)) {
-        }
-        return left > 0;
-    }
-
     const std::thread::id starter_ = std::this_thread::get_id();
-    const i32 cap_ = vok_serv_get_max_threads();
-    Tokens own_tokens_;
-    Tokens* const tokens_before_;
-    Tokens* tokens_;  // null when the arena has no more threads than the cap allows
+    Tokens own_tokens_{vok_serv_get_max_threads(), tokens_of_call};
+    Tokens* tokens_ = own_tokens_.outer;  // null when the arena has no more threads than the cap allows
 };
 
 // Counts a thread for as long as it is at work, also when that ends in an exception.
