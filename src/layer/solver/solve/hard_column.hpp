@@ -122,13 +122,14 @@ private:
     }
 
     // A solution that only grows looks ever better beside its own size. So a cycle counts if it lowers the residual by
-    // a measure from before it: neither the sizes that the rows had nor the units of the scaling suit all systems.
+    // a measure from before it: neither the sizes that the rows had nor the units of the scaling suit all systems. But
+    // an x that leaves as much as it takes away is nowhere near a solution, whatever its units say.
     struct Norms {
         double by_size = 0, by_unit = 0;
 
         bool are_below(const Norms& before, double factor) const
         {
-            return by_size < factor * before.by_size || by_unit < factor * before.by_unit;
+            return by_size < factor * before.by_size || (by_size < 1 && by_unit < factor * before.by_unit);
         }
     };
     Norms norms(const Array<Real<T>>& sizes) const
