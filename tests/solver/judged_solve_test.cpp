@@ -164,6 +164,28 @@ TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
     EXPECT_GT(noticed, 50);
 }
 
+// Pivots as small as rounding errors may stay. Beside an x that they made huge, any residual looks small.
+TEST(JudgedSolve, AnAnswerToRoundingErrorsIsAnError)
+{
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL})
+        for (i64 side = 2; side < 30; ++side) {
+            SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, side, side, 0, true);
+            a.type = type;
+            Numbers source(a.n());
+            source.back() = 1;
+            SolverCaller solver;
+            for (const int place : {VOK_PDS_PARAMETERS_GIVEN, VOK_PDS_SCALING, VOK_PDS_MATCHING, VOK_PDS_PIVOTING})
+                solver.iparm[place] = 1;
+            solver.iparm[VOK_PDS_MOST_STEPS] = 10;
+            solver.iparm[VOK_PDS_SMALL_PIVOTS] = 16;
+            solver.pass(a);
+            solver.pass(source);
+            if (solver.call(13) == VOK_PDS_SINGULAR) continue;
+            EXPECT_LT(largest_difference(solver.x, Numbers(a.n())), 1 / std::numeric_limits<double>::epsilon())
+                << "type " << type << ", side " << side;
+        }
+}
+
 // It mustn't spoil the others, whether it comes before them or after.
 TEST(JudgedSolve, ARightSideWithoutASolutionStandsAlone)
 {

@@ -123,7 +123,10 @@ private:
     bool is_hard(i64 c, const T* b) const
     {
         const auto is_finite = [](T value) { return std::isfinite(std::abs(value)); };
-        return !(columns_[c].now.error <= limit_) && std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
+        const Fit& fit = columns_[c].now;
+        // Beside a huge x, any residual looks small.
+        const bool is_huge = fit.right_side < std::numeric_limits<Real<T>>::epsilon() * fit.size;
+        return (is_huge || !(fit.error <= limit_)) && std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
     }
 
     void finish_hard_columns(T* x, const T* b, Refined& result)
