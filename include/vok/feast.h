@@ -4,8 +4,9 @@
  * near 0 outside. m0 should be half again the number of eigenvalues in the interval, and is at most the order n.
  *
  * e and res have room for m0 values, x for m0 vectors. The first *m of them are the result, in ascending order; the
- * vectors are orthonormal in the product of B. A residual is |A x - e B x| / (|B x| max(|emin|, |emax|)). *epsout is
- * the largest one and *loop the number of filterings. All arguments go by reference, all memory is the caller's. */
+ * vectors are orthonormal in the product of B. A residual is |A x - e B x| / (|B x| max(|emin|, |emax|)), for a pencil
+ * after a scaling that brings the diagonal of B near 1: its unknowns may have any units. *epsout is the largest one and
+ * *loop the number of filterings. All arguments go by reference, all memory is the caller's. */
 #ifndef VOK_FEAST_H
 #define VOK_FEAST_H
 

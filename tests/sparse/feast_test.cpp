@@ -12,26 +12,31 @@ struct Found {
     std::vector<double> e, x;
 };
 
-Found search(const Spectrum& problem, char uplo, double emin, double emax, i64 m0)
+template <class T, auto of_matrix, auto of_pencil>
+Found search_as(const Spectrum& problem, char uplo, T emin, T emax, i64 m0)
 {
     const auto keep = [&](i64 i, i64 j) { return uplo == 'U' ? j >= i : j <= i; };
-    const Rows<double, i64> a(problem.a, 1, keep), b(problem.b, 1, keep);
+    const Rows<T, i64> a(problem.a, 1, keep), b(problem.b, 1, keep);
     const i64 n = problem.a.rows;
-    i64 fpm[VOK_FEAST_PARAMETERS], loop;
+    i64 fpm[VOK_FEAST_PARAMETERS], loop, m, info;
     vok_feast_feastinit(fpm);
-    Found found{.e = std::vector(size_t(m0), nan_value<double>()),
-                .x = std::vector(size_t(n * m0), nan_value<double>())};
-    std::vector<double> res(found.e);
-    double epsout;
+    std::vector<T> e(size_t(m0), nan_value<T>()), x(size_t(n * m0), nan_value<T>()), res(e);
+    T epsout;
     if (problem.b.rows == 0)
-        vok_feast_dfeast_scsrev(&uplo, &n, a.values.data(), a.starts.data(), a.columns.data(), fpm, &epsout, &loop,
-                                &emin, &emax, &m0, found.e.data(), found.x.data(), &found.m, res.data(), &found.info);
+        of_matrix(&uplo, &n, a.values.data(), a.starts.data(), a.columns.data(), fpm, &epsout, &loop, &emin, &emax, &m0,
+                  e.data(), x.data(), &m, res.data(), &info);
     else
-        vok_feast_dfeast_scsrgv(&uplo, &n, a.values.data(), a.starts.data(), a.columns.data(), b.values.data(),
-                                b.starts.data(), b.columns.data(), fpm, &epsout, &loop, &emin, &emax, &m0,
-                                found.e.data(), found.x.data(), &found.m, res.data(), &found.info);
-    found.e.resize(size_t(found.m));
-    return found;
+        of_pencil(&uplo, &n, a.values.data(), a.starts.data(), a.columns.data(), b.values.data(), b.starts.data(),
+                  b.columns.data(), fpm, &epsout, &loop, &emin, &emax, &m0, e.data(), x.data(), &m, res.data(), &info);
+    return {info, m, {e.begin(), e.begin() + m}, {x.begin(), x.end()}};
+}
+
+Found search(const Spectrum& problem, char uplo, double emin, double emax, i64 m0, bool single = false)
+{
+    if (single)
+        return search_as<float, vok_feast_sfeast_scsrev, vok_feast_sfeast_scsrgv>(problem, uplo, float(emin),
+                                                                                  float(emax), m0);
+    return search_as<double, vok_feast_dfeast_scsrev, vok_feast_dfeast_scsrgv>(problem, uplo, emin, emax, m0);
 }
 
 // The Laplacian's spectrum is symmetric about 4, so the last vector of an odd surplus mixes both sides of that
@@ -105,6 +110,24 @@ TEST(Feast, FindsTheLowestValueOfAStiffPencil)
         ASSERT_EQ(found.info, VOK_FEAST_SUCCESS) << elements;
         expect_near(found.e, {12.36236}, 1e-4);
     }
+}
+
+// Slopes a million times as large as the deflections, whose rounding errors must excuse no other residual.
+TEST(Feast, KnowsTheValuesOfABeamInAnyUnits)
+{
+    const auto search_from = [](double low, double high, i64 elements, double length, i64 m0, bool single) {
+        const Spectrum beam = cantilever(elements, length);
+        Found found = search(beam, 'U', low * beam.values[0], high * beam.values[0], m0, single);
+        for (double& value : found.e) value /= beam.values[0];
+        return found;
+    };
+    EXPECT_EQ(search_from(350, 353, 37, 1e-4, 1, true).info, VOK_FEAST_NO_EIGENVALUE);
+    for (const double length : {1., 1e-6})
+        for (const bool single : {false, true}) {
+            const Found found = search_from(30, 400, 20, length, 6, single);
+            ASSERT_EQ(found.info, VOK_FEAST_SUCCESS);
+            expect_near(found.e, {39.274, 307.92}, 0.01);
+        }
 }
 
 // A diagonal matrix, whose filter is a function of its entries.

@@ -2,6 +2,7 @@
 #include "layer/sparse/dispatch.hpp"
 #include "layer/sparse/eigen/blocks.hpp"
 #include "layer/sparse/eigen/problem.hpp"
+#include "layer/sparse/eigen/scaled_pencil.hpp"
 
 namespace vok::sparse::eigen {
 
@@ -235,45 +236,21 @@ template <class T, class I> void ev(const char* which, I* pm, Handle<I>* a, Desc
     call.deliver(request, solve_in_enough_precision<T>(request, solve_for, *matrix));
 }
 
-// Unknowns in different units make B^-1 A far from symmetric in the Euclidean product, where its small eigenvalues
-// drown. These powers of 2 bring the diagonal of B near 1.
-template <class T> Array<int> balancing_powers(const Triangle<T>& b)
-{
-    Array<int> powers(size_t(b.order()), 0);
-    for (size_t i = 0; i < powers.size(); ++i) {
-        T diagonal = 0;
-        for (i64 p = b.ia[i] - 1; p < b.ia[i + 1] - 1; ++p)
-            if (b.ja[size_t(p)] == i64(i) + 1) diagonal += b.a[size_t(p)];
-        if (diagonal > 0 && std::isfinite(diagonal)) powers[i] = -std::ilogb(diagonal) / 2;
-    }
-    return powers;
-}
-
-// Turns the vectors of the scaled pencil into those of the caller's.
-template <class T> void scale_back(Pairs<T>& pairs, const Array<int>& powers, bool to_length_1)
-{
-    const i64 n = i64(powers.size());
-    for (i64 i = 0; i < i64(pairs.vectors.size()) / n; ++i) {
-        T* const x = pairs.vectors.data() + i * n;
-        for (i64 j = 0; j < n; ++j) x[j] = std::ldexp(x[j], powers[size_t(j)]);
-        if (to_length_1) normalize(x, n);
-    }
-}
-
 template <class T> Pairs<T> pairs_of_pencil(const Matrix<T>& a, const Matrix<T>& b, const Request& request)
 {
-    const Array<int> powers = balancing_powers(b.triangle());
-    const auto a_scaled = a.scaled(powers), b_scaled = b.scaled(powers);
+    const ScaledPencil<T> scaled(a, b);
     Pairs<T> pairs;
     if (request.may_be_dense && a.rows <= (request.largest ? few_rows_for_largest : few_rows_for_smallest))
         pairs =
-            in_enough_precision(solve_densely(Operator<T>(Kind::pencil, *a_scaled, b_scaled.get()), request), request);
+            in_enough_precision(solve_densely(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get()), request), request);
     if (pairs.values.empty()) {
-        Factors<T> factor(b_scaled->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
+        Factors<T> factor(scaled.b->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
         require(!factor.is_singular(), VOK_SPARSE_NOT_SUPPORTED);
-        pairs = solve(Operator<T>(Kind::pencil, *a_scaled, b_scaled.get(), &factor), request);
+        pairs = solve(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get(), &factor), request);
     }
-    scale_back(pairs, powers, request.by_krylov);
+    const i64 vectors = i64(pairs.vectors.size()) / a.rows;
+    scaled.scale_back(pairs.vectors.data(), vectors);
+    for (i64 i = 0; i < vectors && request.by_krylov; ++i) normalize(pairs.vectors.data() + i * a.rows, a.rows);
     return pairs;
 }
 

@@ -2,6 +2,7 @@
 #include <cctype>
 
 #include "layer/sparse/eigen/feast.hpp"
+#include "layer/sparse/eigen/scaled_pencil.hpp"
 
 namespace vok::sparse::eigen {
 
@@ -29,7 +30,11 @@ void scsrgv(char uplo, i64 n, const T* a, const i64* ia, const i64* ja, const T*
     *m = 0;
     run(call, (letter == 'U' || letter == 'L') && points >= 1 && points <= most_points, [&] {
         const i32 mode = letter == 'U' ? VOK_SPARSE_UPPER : VOK_SPARSE_LOWER;
-        solve_by_contour(call, *matrix_of(n, a, ia, ja, mode), ib ? matrix_of(n, b, ib, jb, mode).get() : nullptr);
+        const auto left = matrix_of(n, a, ia, ja, mode);
+        if (!ib) return solve_by_contour<T>(call, *left, nullptr);
+        const ScaledPencil<T> scaled(*left, *matrix_of(n, b, ib, jb, mode));
+        solve_by_contour(call, *scaled.a, scaled.b.get());
+        scaled.scale_back(x, *m);
     });
 }
 
