@@ -351,6 +351,16 @@ TEST(Eigenvalues, FeastIsAccurateBesidePenalties)
     for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(result.e[i] / expected.e[i], 1, 1e-4);
 }
 
+// Of three wanted values, the lowest is lost beside the others. An interval as wide as theirs would excuse that.
+TEST(Eigenvalues, FeastReportsAValueLostBesidePenalties)
+{
+    Spectrum chain{tridiagonal(22, -1, 2), {}, {}};
+    chain.a.at[{3, 3}] = 3e11;
+    chain.a.at[{9, 9}] = 1e12;
+    EXPECT_EQ(solve(chain, {.which = 'L', .k0 = 2, .method = VOK_EV_FEAST}).status, VOK_SPARSE_SUCCESS);
+    EXPECT_EQ(solve(chain, {.which = 'L', .k0 = 3, .method = VOK_EV_FEAST}).status, VOK_SPARSE_INTERNAL_ERROR);
+}
+
 // Small problems are solved whatever their spectrum.
 TEST(Eigenvalues, AutomaticMethodOfStiffAndSingularProblems)
 {
@@ -377,11 +387,25 @@ TEST(Eigenvalues, AutomaticMethodOfStiffAndSingularProblems)
 TEST(Eigenvalues, KrylovTellsAZeroFromAValueLostBesideHugeEntries)
 {
     Spectrum chain{tridiagonal(300, -1, 2), {}, {}};
-    for (const auto& [end, outcome] : {std::pair{1., VOK_EV_CONVERGED}, {1e16, VOK_EV_STAGNATED}})
+    for (const auto& [end, outcome] :
+         {std::pair{1., VOK_EV_CONVERGED}, {1e8, VOK_EV_STAGNATED}, {1e16, VOK_EV_STAGNATED}})
         for (const i64 vectors : {0, 1}) {
             chain.a.at[{0, 0}] = chain.a.at[{299, 299}] = end;
             EXPECT_EQ(solve(chain, {.k0 = 2, .pm = {{VOK_EV_VECTORS, vectors}}}).pm[VOK_EV_OUTCOME], outcome);
         }
+}
+
+// Its neighbours' rounding errors reach a node that is hardly tied to them, or not at all.
+TEST(Eigenvalues, KrylovFindsTheZerosOfANetWithWeakTies)
+{
+    constexpr i64 n = 40, parts = 3;  // and a node of its own
+    Spectrum net{{n, n, {}}, {}, {}};
+    for (i64 i = 0; i + parts < n - 1; ++i)
+        for (const auto& [row, column] : {std::pair{i, i}, {i, i + parts}, {i + parts, i}, {i + parts, i + parts}})
+            net.a.at[{row, column}] += (row == column ? 1 : -1) * std::pow(10, -double(i % 5));
+    const Result result = solve(net, {.k0 = parts + 1});
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    expect_near(result.e, std::vector(parts + 1, 0.0), 1e-14);
 }
 
 // The wanted zeros are part of many.

@@ -86,7 +86,7 @@ std::array<i64, VOK_FEAST_PARAMETERS> parameters_for(const Request& request, Kin
 template <class T, class Run>
 Pairs<T> pairs_in(Interval<T> interval, T scale, const Operator<T>& op, const Request& request, i64 m0, const Run& run)
 {
-    const i64 n = op.order();
+    const i64 n = op.order(), wanted = op.is_gram() ? 0 : request.largest ? -request.count : request.count;
     auto fpm = parameters_for(request, op.kind);
     Pairs<T> pairs;
     T epsout = 0;
@@ -106,7 +106,8 @@ Pairs<T> pairs_in(Interval<T> interval, T scale, const Operator<T>& op, const Re
                                 &found,
                                 pairs.residuals.data(),
                                 &info,
-                                fpm[VOK_FEAST_ABSOLUTE] ? 1 : scale};
+                                fpm[VOK_FEAST_ABSOLUTE] ? 1 : scale,
+                                wanted};
         require(call.is_valid());
         run(call);
         if (info != VOK_FEAST_TOO_FEW_VECTORS || m0 == n) break;

@@ -21,6 +21,8 @@ template <class T> struct FeastCall {
     T* res;
     i64* info;
     T scale = fpm[VOK_FEAST_ABSOLUTE] ? 1 : std::max(std::abs(emin), std::abs(emax));  // that residuals are divided by
+    // The residuals of so many lowest values, or highest ones if it is negative, must also be small beside the value.
+    i64 wanted = 0;
     const T* row_sizes = nullptr;  // of A, if known; see rounding.hpp
 
     bool is_valid() const { return m0 >= 1 && m0 <= n && emin < emax && std::isfinite(emax - emin); }

@@ -23,7 +23,7 @@ constexpr double displaced = 1e-4;
 template <class T> class Iteration : FeastCall<T> {
     using Call = FeastCall<T>;
     using Call::n, Call::fpm, Call::epsout, Call::loop, Call::emin, Call::emax, Call::m0, Call::e, Call::x, Call::m,
-        Call::res, Call::info, Call::scale, Call::row_sizes;
+        Call::res, Call::info, Call::scale, Call::wanted, Call::row_sizes;
 
 public:
     Iteration(const Call& call, T* work, T* workc, T* aq, T* sq, const T* filter)
@@ -163,8 +163,14 @@ private:
     {
         const i64 digits = fpm[std::is_same_v<T, float> ? VOK_FEAST_SINGLE_DIGITS : VOK_FEAST_DIGITS];
         const double tolerance = std::pow(10.0, -double(digits));
-        return std::ranges::all_of(pairs,
-                                   [&](i64 i) { return res[i] < tolerance || is_rounding(shares()[i], tolerance); });
+        const i64 count = i64(pairs.size());
+        for (i64 place = 0; place < count; ++place) {
+            const i64 i = pairs[size_t(place)];
+            const bool is_wanted = wanted > 0 ? place < wanted : place >= count + wanted;
+            const double size = is_wanted && std::isnormal(e[i]) ? std::min(std::abs(e[i]) / scale, T(1)) : 1;
+            if (!(res[i] < tolerance * size) && !is_rounding(shares()[i], tolerance)) return false;
+        }
+        return true;
     }
 
     // Moves the pairs to the front.

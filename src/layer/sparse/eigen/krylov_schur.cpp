@@ -15,8 +15,8 @@ namespace {
 // Residuals that change by less than this share, so many times in a row, have stagnated.
 template <class T> constexpr double stagnant_share = std::is_same_v<T, float> ? 1e-10 : 1e-14;
 constexpr i64 most_stagnant_checks = 100;
-// A value of which rounding may take a larger share is 0 but for that, or small beside huge entries and all wrong.
-constexpr double doubtful_share = 1e-3;
+// A value of which rounding may take a larger share is 0 but for that, or small beside huge entries and wrong.
+constexpr double doubtful_share = 1e-9;
 // A Ritz vector has at most residual / distance of any eigenvector whose value lies so far away. A missing one would
 // have grown faster than those that it is made of, so from this share on there is none.
 constexpr double overlooked_share = 1e-3;
@@ -121,7 +121,8 @@ private:
     // The roots of doubtful squares may still be good.
     bool is_doubtful(T value) const
     {
-        return !op_.is_gram() && epsilon<T> * basis_.norm() > doubtful_share * divisor(value, request_);
+        return !op_.is_gram() &&
+               epsilon<T> * basis_.norm() > std::max(doubtful_share, tolerance_) * divisor(value, request_);
     }
 
     // Whether the pairs whose estimates have converged stand the test that was asked for, or that they need.

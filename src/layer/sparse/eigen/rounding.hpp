@@ -9,7 +9,8 @@
 
 namespace vok::sparse::eigen {
 
-// The sum of the sizes of all entries in each row of a symmetric matrix.
+// The sum of the sizes of all entries in each row of a symmetric matrix, but no less than the median: the rounding
+// errors of the other rows reach also a node that is hardly tied to them.
 template <class T> Array<T> row_sizes_of(const Triangle<T>& upper)
 {
     Array<T> sizes(size_t(upper.order()), T(0));
@@ -19,6 +20,12 @@ template <class T> Array<T> row_sizes_of(const Triangle<T>& upper)
             sizes[i] += std::abs(upper.a[size_t(p)]);
             if (j != i) sizes[j] += std::abs(upper.a[size_t(p)]);
         }
+    Array<T> used;
+    std::ranges::copy_if(sizes, std::back_inserter(used), [](T size) { return size > 0; });
+    if (used.empty()) return sizes;
+    const auto median = used.begin() + i64(used.size() / 2);
+    std::nth_element(used.begin(), median, used.end());
+    for (T& size : sizes) size = std::max(size, *median);
     return sizes;
 }
 
