@@ -10,8 +10,8 @@
  * For matrices in single precision, a copy in double precision gives the smallest values, which would drown in rounding
  * errors; also the largest where they are small beside the others.
  *
- * There are two methods. Where the choice is left to the routines, they solve small problems densely if Krylov-Schur
- * would take longer.
+ * There are two methods. Where the choice is left to the routines and Krylov-Schur isn't done soon, they solve small
+ * problems densely and larger ones, up to 20,000 rows, by FEAST.
  *
  * Krylov-Schur needs only products with A and, for a pencil, one factorization of B. It always returns k0 values,
  * and success even if they didn't converge: look at pm[VOK_EV_OUTCOME]. Vectors are written only if
@@ -22,10 +22,10 @@
  * scaling that brings the diagonal of B near 1.
  *
  * FEAST (feast.h) filters a block of vectors, which pays for a large part of the spectrum. It first finds an interval
- * with the wanted values. Take it for the smallest values of stiff problems, such as a beam of 1000 elements, where
- * Krylov-Schur gives up. It writes vectors unless their pointer is null, orthonormal ones, for a pencil in the
- * product of B; res is in the order of e. A is general or symmetric, and read through one triangle, but for singular
- * values. If it doesn't converge the status is VOK_SPARSE_INTERNAL_ERROR and no result is written.
+ * with the wanted values. Take it also for the smallest values of large stiff problems, where Krylov-Schur gives up. It
+ * writes vectors unless their pointer is null, orthonormal ones, for a pencil in the product of B; res is in the order
+ * of e. A is general or symmetric, and read through one triangle, but for singular values. If it doesn't converge the
+ * status is VOK_SPARSE_INTERNAL_ERROR and no result is written.
  *
  * Other statuses: VOK_SPARSE_INVALID_VALUE for a wrong letter, k0 outside 1 .. order, a basis smaller than k0, and
  * matrices that aren't square or of one order. VOK_SPARSE_NOT_SUPPORTED for another format or value type, a unit
@@ -62,8 +62,8 @@ enum {
 };
 
 enum {
-    /* As VOK_EV_BY_END from 1000 values and 0.5 % of all on; else Krylov-Schur, or up to 1000 x 1000 entries a dense
-     * solution, which is reported in the same way. */
+    /* As VOK_EV_BY_END from 1000 values and 0.5 % of all on; else Krylov-Schur, or what is faster: up to 1000 x 1000
+     * entries a dense solution, then FEAST. Both are reported in the same way. */
     VOK_EV_AUTOMATIC = 0,
     VOK_EV_KRYLOV = 1,
     VOK_EV_BY_END = 2, /* Krylov-Schur for the smallest values, FEAST for the largest */

@@ -361,10 +361,10 @@ TEST(Eigenvalues, FeastReportsAValueLostBesidePenalties)
     EXPECT_EQ(solve(chain, {.which = 'L', .k0 = 3, .method = VOK_EV_FEAST}).status, VOK_SPARSE_INTERNAL_ERROR);
 }
 
-// Small problems are solved whatever their spectrum.
+// Small problems are solved whatever their spectrum, and larger ones where Krylov-Schur isn't done soon.
 TEST(Eigenvalues, AutomaticMethodOfStiffAndSingularProblems)
 {
-    for (const i64 elements : {5, 200, 350}) {
+    for (const i64 elements : {5, 200, 350, 600}) {
         const Spectrum beam = cantilever(elements, 1);
         const Result result = solve(beam, {.k0 = 3, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_DIGITS, 0}}});
         EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);

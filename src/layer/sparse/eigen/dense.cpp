@@ -52,7 +52,6 @@ template <class T> Pairs<T> symmetric_pairs(const Operator<T>& op, const Request
         const T value = values[size_t(place)], *const x = vectors.data() + place * n;
         pairs.values.push_back(sign * (reversed ? 1 / value : value));
         pairs.vectors.insert(pairs.vectors.end(), x, x + n);
-        normalize(pairs.vectors.data() + i * n, n);
     }
     const T last = pairs.values.back();
     pairs.norm = reversed ? std::abs(last / pairs.values[0] * last) : std::max(std::abs(last), std::abs(values.back()));
@@ -92,10 +91,7 @@ template <class T> Pairs<T> squared_pairs(const Operator<T>& op, const Request& 
 template <class T> Pairs<T> solve_densely(Operator<T> op, const Request& request)
 {
     Pairs<T> pairs = op.is_gram() ? squared_pairs(op, request) : symmetric_pairs(op, request);
-    if (pairs.values.empty()) return pairs;
-    pairs.residuals.resize(pairs.values.size());
-    if (!compute_residuals(op, request, pairs) && !op.is_gram()) pairs.outcome = VOK_EV_STAGNATED;
-    if (request.largest) pairs.reverse();
+    if (!pairs.values.empty()) report_like_krylov(op, request, pairs);
     return pairs;
 }
 

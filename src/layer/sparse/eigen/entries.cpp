@@ -1,7 +1,7 @@
 // The exported eigensolvers: their checks, the choice of the method, and the way back from squares to singular values.
 #include "layer/sparse/dispatch.hpp"
 #include "layer/sparse/eigen/blocks.hpp"
-#include "layer/sparse/eigen/problem.hpp"
+#include "layer/sparse/eigen/residuals.hpp"
 #include "layer/sparse/eigen/scaled_pencil.hpp"
 
 namespace vok::sparse::eigen {
@@ -16,6 +16,11 @@ constexpr double least_share_for_feast = 0.005;
 constexpr double most_dense_entries = 1000 * 1000;
 // and mostly the fastest for pencils of so few rows.
 constexpr i64 few_rows_for_smallest = 400, few_rows_for_largest = 70;
+
+// Up to so many rows, the factors for FEAST's contour are small, whatever the grid.
+constexpr i64 most_rows_for_contour = 20000;
+// Krylov-Schur takes about as long as FEAST for this many restarts, times the vectors in its basis.
+constexpr i64 vectors_in_time_of_contour = 18000;
 
 constexpr i64 usual_restarts = 10000, usual_loops = 60, usual_filter_terms = 1024, least_filter_terms = 2;
 template <class T> constexpr i64 usual_digits = std::is_same_v<T, float> ? 5 : 10;
@@ -79,8 +84,7 @@ template <class T, class I> struct Call {
         return {.largest = largest,
                 .count = k0,
                 .by_krylov = by_krylov,
-                .may_be_dense =
-                    pm[VOK_EV_METHOD] == VOK_EV_AUTOMATIC && double(a.rows) * double(a.cols) <= most_dense_entries,
+                .automatic = pm[VOK_EV_METHOD] == VOK_EV_AUTOMATIC,
                 .digits = given_or(VOK_EV_DIGITS, usual_digits<T>),
                 .basis = pm[VOK_EV_BASIS],
                 .limit = pm[VOK_EV_LIMIT],
@@ -110,20 +114,41 @@ template <class T> Pairs<T> in_enough_precision(Pairs<T> pairs, const Request& r
     return pairs;
 }
 
-// Krylov-Schur with as many restarts as take the time of a dense solution, and then that. None if neither did.
-template <class T> Pairs<T> solve_small(Operator<T>& op, Request request)
+// None if FEAST fails.
+template <class T> Pairs<T> solve_by_contour_instead(Operator<T>& op, Request request)
+{
+    request.limit = usual_loops;
+    try {
+        Pairs<T> pairs = solve_by_feast(op, request);
+        if (request.largest) pairs.reverse();
+        report_like_krylov(op, request, pairs);
+        return pairs;
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+// Krylov-Schur with as many restarts as take the time of another method, and then that. None if neither did, or if
+// there is no other.
+template <class T> Pairs<T> solve_in_time(Operator<T>& op, Request request)
 {
     const i64 n = op.order(), columns = request.basis_size(n);
-    request.limit = std::min(request.limit, (op.is_pencil() ? 1 : 2) * n * n / (columns * columns));
+    const bool small = double(op.a.rows) * double(op.a.cols) <= most_dense_entries;
+    const i64 restarts =
+        small ? (op.is_pencil() ? 1 : 2) * n * n / (columns * columns) : vectors_in_time_of_contour / columns;
+    const bool has_contour = !op.is_gram() && n <= most_rows_for_contour && request.count < least_values_for_feast;
+    if (!small && (!has_contour || request.limit <= restarts)) return {};
+    request.limit = std::min(request.limit, restarts);
     request.true_residuals = true;
     Pairs<T> pairs = solve_by_krylov(op, request);
-    return pairs.outcome == VOK_EV_CONVERGED ? pairs : solve_densely(op, request);
+    if (pairs.outcome == VOK_EV_CONVERGED) return pairs;
+    return small ? solve_densely(op, request) : solve_by_contour_instead(op, request);
 }
 
 template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
 {
     Pairs<T> pairs;
-    if (request.may_be_dense) pairs = solve_small(op, request);
+    if (request.automatic) pairs = solve_in_time(op, request);
     if (pairs.values.empty()) pairs = request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
     return in_enough_precision(std::move(pairs), request);
 }
@@ -240,7 +265,7 @@ template <class T> Pairs<T> pairs_of_pencil(const Matrix<T>& a, const Matrix<T>&
 {
     const ScaledPencil<T> scaled(a, b);
     Pairs<T> pairs;
-    if (request.may_be_dense && a.rows <= (request.largest ? few_rows_for_largest : few_rows_for_smallest))
+    if (request.automatic && a.rows <= (request.largest ? few_rows_for_largest : few_rows_for_smallest))
         pairs =
             in_enough_precision(solve_densely(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get()), request), request);
     if (pairs.values.empty()) {

@@ -72,7 +72,7 @@ template <class T> Kind smaller_gram(const Matrix<T>& a)
 struct Request {
     bool largest;
     i64 count;
-    bool by_krylov, may_be_dense;
+    bool by_krylov, automatic;
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
 

@@ -40,4 +40,15 @@ template <class T> bool compute_residuals(Operator<T>& op, const Request& reques
     return good;
 }
 
+// Completes the pairs of another method, the outermost first, so that they look like those of Krylov-Schur.
+template <class T> void report_like_krylov(Operator<T>& op, const Request& request, Pairs<T>& pairs)
+{
+    const i64 n = op.order(), count = i64(pairs.values.size());
+    for (i64 i = 0; i < count; ++i) normalize(pairs.vectors.data() + i * n, n);
+    pairs.residuals.resize(pairs.values.size());
+    // The roots of squares may be good although the squares aren't.
+    if (!compute_residuals(op, request, pairs) && !op.is_gram()) pairs.outcome = VOK_EV_STAGNATED;
+    if (request.largest) pairs.reverse();
+}
+
 }  // namespace vok::sparse::eigen
