@@ -340,15 +340,21 @@ TEST(Eigenvalues, FeastKeepsOutOfACrowd)
     EXPECT_LT(peak_of_memory() - before, 150);
 }
 
-// Two entries are a million times as large as the wanted values.
-TEST(Eigenvalues, FeastIsAccurateBesidePenalties)
+// Two entries are a million times as large as the other wanted values.
+TEST(Eigenvalues, SinglePrecisionIsAccurateBesidePenalties)
 {
-    Spectrum chain{tridiagonal(57, -1, 2), tridiagonal(57, -1, 2 + 1. / 1024), {}};
-    for (const i64 end : {0, 56}) chain.a.at[{end, end}] += 1e6;
-    const Result expected = solve(chain, {.k0 = 6});
-    const Result result = solve(chain, {.k0 = 6, .method = VOK_EV_FEAST, .single = true, .pm = {{VOK_EV_DIGITS, 0}}});
-    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
-    for (size_t i = 0; i < 6; ++i) EXPECT_NEAR(result.e[i] / expected.e[i], 1, 1e-4);
+    Spectrum pencil{tridiagonal(57, -1, 2), tridiagonal(57, -1, 2 + 1. / 1024), {}}, matrix{pencil.a, {}, {}};
+    for (Spectrum* const chain : {&pencil, &matrix}) {
+        for (const i64 end : {0, 56}) chain->a.at[{end, end}] += 1e8;
+        for (const auto& [which, method] :
+             {std::pair{'S', VOK_EV_FEAST}, {'S', VOK_EV_AUTOMATIC}, {'L', VOK_EV_AUTOMATIC}}) {
+            const Result expected = solve(*chain, {.which = which, .k0 = 50, .method = VOK_EV_AUTOMATIC});
+            const Result result =
+                solve(*chain, {.which = which, .k0 = 50, .method = method, .single = true, .pm = {{VOK_EV_DIGITS, 0}}});
+            ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+            for (size_t i = 0; i < 50; ++i) EXPECT_NEAR(result.e[i] / expected.e[i], 1, 1e-4);
+        }
+    }
 }
 
 // Of three wanted values, the lowest is lost beside the others. An interval as wide as theirs would excuse that.

@@ -53,8 +53,9 @@ template <class T> Pairs<T> symmetric_pairs(const Operator<T>& op, const Request
         pairs.values.push_back(sign * (reversed ? 1 / value : value));
         pairs.vectors.insert(pairs.vectors.end(), x, x + n);
     }
-    const T last = pairs.values.back();
-    pairs.norm = reversed ? std::abs(last / pairs.values[0] * last) : std::max(std::abs(last), std::abs(values.back()));
+    // By the errors of 1 / e, the last value is as accurate as if this were the norm.
+    const T last = pairs.values.back(), norm_of_reversed = std::abs(last / pairs.values[0] * last);
+    pairs.norm = reversed ? norm_of_reversed : std::max(std::abs(values[0]), std::abs(values.back()));
     return pairs;
 }
 

@@ -23,7 +23,7 @@ template <class T> Array<T> row_sizes_of(const Triangle<T>& upper)
     Array<T> used;
     std::ranges::copy_if(sizes, std::back_inserter(used), [](T size) { return size > 0; });
     if (used.empty()) return sizes;
-    const auto median = used.begin() + i64(used.size() / 2);
+    const auto median = used.begin() + i64((used.size() - 1) / 2);
     std::nth_element(used.begin(), median, used.end());
     for (T& size : sizes) size = std::max(size, *median);
     return sizes;
