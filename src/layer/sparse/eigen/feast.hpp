@@ -21,7 +21,8 @@ template <class T> struct FeastCall {
     T* res;
     i64* info;
     T scale = fpm[VOK_FEAST_ABSOLUTE] ? 1 : std::max(std::abs(emin), std::abs(emax));  // that residuals are divided by
-    // The residuals of so many lowest values, or highest ones if it is negative, must also be small beside the value.
+    // The scale may be far larger than these: so many of the lowest values, or of the highest if it is negative. Their
+    // residuals must also be small beside the value or a usual row of A.
     i64 wanted = 0;
     const T* row_sizes = nullptr;  // of A, if known; see rounding.hpp
 

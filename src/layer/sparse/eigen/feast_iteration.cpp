@@ -164,10 +164,11 @@ private:
         const i64 digits = fpm[std::is_same_v<T, float> ? VOK_FEAST_SINGLE_DIGITS : VOK_FEAST_DIGITS];
         const double tolerance = std::pow(10.0, -double(digits));
         const i64 count = i64(pairs.size());
+        const T usual_row = wanted != 0 ? *std::min_element(row_sizes, row_sizes + n) : T(0);  // by its definition
         for (i64 place = 0; place < count; ++place) {
             const i64 i = pairs[size_t(place)];
             const bool is_wanted = wanted > 0 ? place < wanted : place >= count + wanted;
-            const double size = is_wanted && std::isnormal(e[i]) ? std::min(std::abs(e[i]) / scale, T(1)) : 1;
+            const double size = is_wanted ? std::min(10 * std::max(std::abs(e[i]), usual_row) / scale, T(1)) : T(1);
             if (!(res[i] < tolerance * size) && !is_rounding(shares()[i], tolerance)) return false;
         }
         return true;
