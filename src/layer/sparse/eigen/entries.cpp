@@ -114,18 +114,20 @@ template <class T> Pairs<T> in_enough_precision(Pairs<T> pairs, const Request& r
     return pairs;
 }
 
-// None if FEAST fails.
+// None if FEAST fails, or if it would have to solve for a crowd.
 template <class T> Pairs<T> solve_by_contour_instead(Operator<T>& op, Request request)
 {
     request.limit = usual_loops;
+    request.most_vectors = 4 * request.basis_size(op.order());
     try {
         Pairs<T> pairs = solve_by_feast(op, request);
         if (request.largest) pairs.reverse();
         report_like_krylov(op, request, pairs);
         return pairs;
     } catch (const Failure&) {
-        return {};
+    } catch (const NoMemory&) {
     }
+    return {};
 }
 
 // Krylov-Schur with as many restarts as take the time of another method, and then that. None if neither did, or if
@@ -139,7 +141,7 @@ template <class T> Pairs<T> solve_in_time(Operator<T>& op, Request request)
     const bool has_contour = !op.is_gram() && n <= most_rows_for_contour && request.count < least_values_for_feast;
     if (!small && (!has_contour || request.limit <= restarts)) return {};
     request.limit = std::min(request.limit, restarts);
-    request.true_residuals = true;
+    request.true_residuals |= small;
     Pairs<T> pairs = solve_by_krylov(op, request);
     if (pairs.outcome == VOK_EV_CONVERGED) return pairs;
     return small ? solve_densely(op, request) : solve_by_contour_instead(op, request);

@@ -75,6 +75,7 @@ struct Request {
     bool by_krylov, automatic;
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
+    i64 most_vectors = std::numeric_limits<i64>::max();  // in a block of FEAST, which otherwise gives up
 
     double tolerance() const { return std::pow(10.0, 1 - double(digits)); }
 
