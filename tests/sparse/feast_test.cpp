@@ -91,6 +91,19 @@ TEST(Feast, KnowsANarrowIntervalInAGap)
                 << half << " " << m0;
 }
 
+// Beside a node almost without mass, rounding errors are larger than the interval.
+TEST(Feast, KnowsAnEmptyIntervalFarBelowTheNorm)
+{
+    Spectrum beam{tridiagonal(6, -4, 6), tridiagonal(6, 0, 1), {}};
+    for (i64 i = 0; i + 2 < 6; ++i) beam.a.at[{i, i + 2}] = beam.a.at[{i + 2, i}] = 1;
+    beam.b.at[{0, 0}] = 1e-12;
+    double low = 0.05;
+    for (int i = 0; i < 15; ++i, low *= 1.3) {
+        if (search(beam, 'U', low, 1.3 * low, 6).info != VOK_FEAST_NO_EIGENVALUE) continue;
+        EXPECT_EQ(search(beam, 'U', low, 1.3 * low, 1, true).info, VOK_FEAST_NO_EIGENVALUE) << low;
+    }
+}
+
 // Its ends cut through two crowds, whose vectors mix.
 TEST(Feast, DoesNotTakeAnIntervalBetweenCrowdsForEmpty)
 {

@@ -169,7 +169,9 @@ private:
             const i64 i = pairs[size_t(place)];
             const bool is_wanted = wanted > 0 ? place < wanted : place >= count + wanted;
             const double size = is_wanted ? std::min(10 * std::max(std::abs(e[i]), usual_row) / scale, T(1)) : T(1);
-            if (!(res[i] < tolerance * size) && !is_rounding(shares()[i], tolerance)) return false;
+            // Rounding errors as large as the interval would let in any value.
+            const bool excused = res[i] * scale < emax - emin && is_rounding(shares()[i], tolerance);
+            if (!(res[i] < tolerance * size) && !excused) return false;
         }
         return true;
     }
