@@ -183,11 +183,24 @@ template <class I> void order_and_build(Handle<I>& h, const Balance<I>& balance)
     build_structure(h, options);
 }
 
+// Takes the memory for the map of so many entries on the caller's thread. What another one takes and the caller frees
+// stays with that thread, so that each thread in turn would come to keep as much.
+template <class I> void reserve_map(Symbolic<I>& symbolic, i64 n, i64 entries)
+{
+    const bool has_upper = !symbolic.u_ptr.empty();
+    symbolic.l_entry_start.reserve(n + 2);
+    symbolic.l_entry_pos.reserve(entries);
+    symbolic.u_entry_start.reserve(has_upper ? n + 2 : 0);
+    symbolic.u_entry_pos.reserve(has_upper ? entries : 0);
+    symbolic.entry_source.reserve(entries);
+}
+
 // The links are made by one thread, while the others map the entries. `a` counts rows, or fixed blocks.
 template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Array<I>& match)
 {
     Symbolic<I>& symbolic = h.symbolic;
     const Order<I> rows{symbolic.perm.data(), symbolic.iperm.data()}, nodes{h.new_to_old.data(), h.old_to_new.data()};
+    reserve_map(symbolic, a.n, a.entries());
     for_items(2, 4 * a.entries(), [&](i64 task) {
         if (task == 0) {
             const Array<double> work = link_supernodes(symbolic);
@@ -197,6 +210,8 @@ template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Ar
         } else
             map_entries(symbolic, a, symbolic.block > 1 ? nodes : rows, match.empty() ? nullptr : match.data());
     });
+    symbolic.l_entry_pos.shrink_to_fit();  // L and U share the entries
+    symbolic.u_entry_pos.shrink_to_fit();
 }
 
 // Frees what only the analysis needed, and counts what stays.
