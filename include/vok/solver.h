@@ -45,15 +45,15 @@
  * asked for. The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without
  *
  *   those whose |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's
- *   equations connect were as large as the largest of them, in the units of the scaling;
+ *   equations connect were as large as the largest of them, as given or in the units of the scaling, whichever is less;
  *   those whose |r| is below 100 epsilons of the largest |b| that the equations connect, if two thirds of the digits are
  *   right: rounding may have made equations that follow from each other contradict each other.
  *
  * Where there is no scaling and pivots were replaced, all rows count.
  *
  * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
- * error of |A| |x|, again with all unknowns as large as the largest. VOK_PDS_BACKWARD_ERROR always counts all rows, so
- * it may be large for a good solution that is almost 0 somewhere.
+ * error of |A| |x|, with all unknowns as large as the largest in the units of the scaling. VOK_PDS_BACKWARD_ERROR always
+ * counts all rows, so it may be large for a good solution that is almost 0 somewhere.
  *
  * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written,
  * and the factor stays. A column of b that isn't finite is not judged.

@@ -186,6 +186,28 @@ TEST(JudgedSolve, AnAnswerToRoundingErrorsIsAnError)
         }
 }
 
+// In the units of the scaling, points that huge entries hold are large. That excuses no error around them. The analysis
+// sees no diagonal yet, so that pivots are replaced.
+TEST(JudgedSolve, PrescribedValuesExcuseNoOthers)
+{
+    for (const bool single : {false, true})
+        for (const int type : {VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
+            for (const double huge : {1e14, 1e22, 1e30}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << ", huge " << huge << ", single " << single);
+                SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 7, 8, 4);
+                a.type = type;
+                SolverCaller solver(single);
+                solver.pass(a);
+                ASSERT_EQ(solver.call(11), 0);
+                for (i64 i = 0; i < a.n(); ++i) a.set(i, i, i % 9 == 0 ? huge : 4);
+                const Numbers expected(a.n(), 1);
+                solver.pass(a);
+                solver.pass(a.times(expected));
+                EXPECT_EQ(solver.call(23), 0);
+                EXPECT_LT(largest_difference(solver.x, expected), single ? 1e-4 : 1e-12);
+            }
+}
+
 // It mustn't spoil the others, whether it comes before them or after.
 TEST(JudgedSolve, ARightSideWithoutASolutionStandsAlone)
 {

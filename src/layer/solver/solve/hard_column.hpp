@@ -71,7 +71,8 @@ private:
     void accept(const T* x, const T* b)
     {
         error_ = fit_columns(n_, 1, bound_.data(), b, residual_.data(), underflow)[0].error;
-        row_size_ = parts_.row_sizes(x);
+        row_size_ = parts_.row_sizes(x, true);
+        size_in_units_ = parts_.row_sizes(x, false);
     }
 
     // Its vectors are what memory may be short of. Some solutions are good without it.
@@ -146,12 +147,12 @@ private:
     double weight(i64 i) const { return system_.weights ? system_.weights[i] : 1; }
 
     // What follows is about x as it was measured last.
-    bool is_exact(const T* b) const { return error_ <= limit_ && parts_.outweighs_rounding(b, row_size_); }
+    bool is_exact(const T* b) const { return error_ <= limit_ && parts_.outweighs_rounding(b, size_in_units_); }
 
     // Forgives rounding errors, once nothing more is gained.
     bool is_solution(const T* b) const
     {
-        if (!parts_.outweighs_rounding(b, row_size_)) return false;
+        if (!parts_.outweighs_rounding(b, size_in_units_)) return false;
         // Without a scaling, units may hide what replaced pivots did.
         const bool forgives = system_.units || system_.replaced == 0;
         const Array<Real<T>> largest = parts_.largest_beside(b);
@@ -173,8 +174,8 @@ private:
     const double limit_;
     const bool exact_sums_;
     Array<T> residual_;
-    Array<Real<T>> bound_, row_size_;  // |op(A)| |x|, and what the parts make of x
-    double error_ = 0;                 // the largest |r| / (|op(A)| |x| + |b|)
+    Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
+    double error_ = 0;                                 // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;
     i32 failure_ = status::ok;  // what kept GMRES from its work, so that a poor solution says nothing about the matrix
 };

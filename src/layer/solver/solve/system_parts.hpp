@@ -35,16 +35,23 @@ public:
     }
 
     // What |op(A)| |x| would be if all unknowns of a part were as large as its largest, in the units of the scaling.
-    // Where x is 0 but for rounding errors, this tells their size; its own doesn't.
-    Array<Real<T>> row_sizes(const T* x) const
+    // Where x is 0 but for rounding errors, this tells their size; its own doesn't. But an unknown that a huge diagonal
+    // entry holds is large in these units, too. If `capped`, none counts as larger than the largest is without units.
+    Array<Real<T>> row_sizes(const T* x, bool capped) const
     {
         const auto unit = [&](i64 j) { return system_.units ? system_.units[j] : Real<T>(1); };
-        Array<Real<T>> largest(count_, 0), sizes(n_);
-        for (i64 j = 0; j < n_; ++j)
-            if (of_unknown_[j] != none)
-                largest[of_unknown_[j]] = worse(largest[of_unknown_[j]], std::abs(x[j]) / unit(j));
+        Array<Real<T>> largest(count_, 0), cap(count_, capped ? 0 : INFINITY), sizes(n_);
+        for (i64 j = 0; j < n_; ++j) {
+            const i64 part = of_unknown_[j];
+            if (part == none) continue;
+            largest[part] = worse(largest[part], std::abs(x[j]) / unit(j));
+            cap[part] = worse(cap[part], std::abs(x[j]));
+        }
         Array<T> even(n_), unused(n_);
-        for (i64 j = 0; j < n_; ++j) even[j] = of_unknown_[j] != none ? largest[of_unknown_[j]] * unit(j) : 0;
+        for (i64 j = 0; j < n_; ++j) {
+            const i64 part = of_unknown_[j];
+            even[j] = part != none ? std::min(largest[part] * unit(j), cap[part]) : 0;
+        }
         system_.measure(1, even.data(), even.data(), unused.data(), sizes.data(), false);
         return sizes;
     }
