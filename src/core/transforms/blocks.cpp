@@ -10,11 +10,9 @@ namespace {
 // The blocks of all lanes together stay in the second cache.
 constexpr i64 most_bytes = 512 << 10;
 
-// Up to this many points, a block is worth it even if half of the lanes stay empty.
-constexpr i64 few_points = 64;
-
-// Rows that lie whole pages apart share one set of the first cache. In single precision that costs more than is won.
-constexpr i64 page_bytes = 4096;
+// Complex rows that are multiples of the lanes fill these by themselves. Larger blocks of them only go side by side
+// where they use more than half of all lanes.
+constexpr double least_filled = 0.6;
 
 template <class T> constexpr i64 values_each = is_complex<T> ? 2 : 1;
 
@@ -44,18 +42,16 @@ BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*str
 
 template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
 {
-    if (!top.next) return false;
-    const i64 point_bytes = 2 * lanes * i64(sizeof(R)), most_points = most_bytes / point_bytes;
-    const i64 row_bytes = (real ? top.length / 2 + 1 : top.length) * point_bytes;
-    if (sizeof(R) == 4 && row_bytes % page_bytes == 0) return false;
+    if (!top.next || top.count < lanes / 2) return false;
+    const i64 most_points = most_bytes / (2 * lanes * i64(sizeof(R)));
     i64 points = 1;
     for (const vok_dft_node* node = &top; node; node = node->next) {
         if (node->length > most_points / points || has_large_factor(node->length)) return false;
         points *= node->length;
     }
     const double filled = double(top.count) / double(round_up(top.count, lanes));
-    return filled >= 0.5 && (filled > 0.75 || points <= few_points) && (top.in_stride == 1 || top.in_distance == 1) &&
-           (top.out_stride == 1 || top.out_distance == 1);
+    if (!real && top.length % lanes == 0 && points > lanes * lanes && filled < least_filled) return false;
+    return (top.in_stride == 1 || top.in_distance == 1) && (top.out_stride == 1 || top.out_distance == 1);
 }
 
 template <class R>

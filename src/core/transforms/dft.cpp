@@ -186,12 +186,21 @@ template <class R> void transform_real(const vok_dft_node& top, Complex<R>* x, R
     transform_real_lines<R>(top, axes, spectrum, y);
 }
 
+// Whether a node's single block is the quickest. On the way back to real values, a line needs its whole spectrum first,
+// so that more than a few lines are quicker side by side.
+template <class R> bool goes_singly(const vok_dft_node& top, Direction direction, i64 count)
+{
+    constexpr i64 few = 3;
+    const EngineOf<R>& engine = engine_of<R>(top);
+    return engine.single_block && (direction == Direction::forward || !engine.real_plan || top.next || count <= few);
+}
+
 // Real values to real values, one dimension: a line of n holds Re 0, Re 1, Im 1, Re 2 ... of its spectrum.
 template <class R> void transform_packed(const vok_dft_node& top, Direction direction, R* x, R* y, i64 count)
 {
     const EngineOf<R>& engine = engine_of<R>(top);
     const R scale = scale_of<R>(top, direction);
-    if (engine.single_block) return engine.single_block->run(direction, scale, x, y, count);
+    if (goes_singly<R>(top, direction, count)) return engine.single_block->run(direction, scale, x, y, count);
     const Team team{top.hooks};
     const LineSet set(replaced_axes_of(top, count), 0);
     if (engine.real_single)
@@ -252,7 +261,7 @@ template <Direction direction, class From, class To> i32 compute(const vok_dft_n
     return status_of([&] {
         if constexpr (from_real && to_real) {
             transform_packed(top, direction, x, y, count);
-        } else if (engine_of<R>(top).blocks || engine_of<R>(top).single_block) {
+        } else if (engine_of<R>(top).blocks || goes_singly<R>(top, direction, count)) {
             transform_blocks<R>(top, direction, x, y, count);
         } else if constexpr (from_real || to_real) {
             transform_real(top, x, y, count);
@@ -355,7 +364,7 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
             if (node != top) continue;
             if (Blocks<R>::suits(*top, real, lanes))
                 engine.blocks.emplace(*top, real, lanes);
-            else if (SingleBlock<R>::suits(*top, lanes, engine.single || engine.real_single))
+            else if (SingleBlock<R>::suits(*top, real, lanes, engine.single || engine.real_single))
                 engine.single_block.emplace(*top, real);
         }
     });

@@ -10,7 +10,7 @@ namespace {
 // Above this, the ways for long lines and many lines are as quick; in two dimensions already above half of it.
 constexpr i64 most_points = 512;
 
-// Side by side, short lines that have more points together are quicker.
+// Lines of a single step that have more points together are quicker side by side.
 constexpr i64 few_points = 64;
 
 // Room for a block without gaps.
@@ -22,7 +22,7 @@ template <class T> struct Room {
 
 }  // namespace
 
-template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, i64 lanes, bool alone)
+template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, bool real, i64 lanes, bool alone)
 {
     const i64 most = top.next && !top.next->next ? most_points / 2 : most_points;
     i64 points = 1;
@@ -30,8 +30,10 @@ template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, i64 lanes
         if (node->length > most / points || has_large_factor(node->length)) return false;
         points *= node->length;
     }
-    if (top.next) return top.count <= least_points / points;
-    return top.count < lanes / 2 && (alone || top.count * points <= few_points);
+    if (top.next) return top.count < lanes / 2 || (!real && top.count <= least_points / points);
+    // Side by side, more lines are quicker than these.
+    const i64 few = step_count(points) <= 1 ? few_points / points : points <= 32 ? 5 : 2;
+    return top.count < lanes / 2 && (alone || top.count <= few);
 }
 
 template <class R>
@@ -51,6 +53,7 @@ SingleBlock<R>::SingleBlock(const vok_dft_node& top, bool real)
 
 template <class R> void SingleBlock<R>::transform_back(R scale, const C* x, R* y) const
 {
+    if (mirrored_.size() == 1) return transform_line_back(scale, x->real(), reinterpret_cast<const R*>(x + 1), y);
     const i64 n = length_, half = n / 2;
     Room<C> whole;
     C* near = whole.values();
@@ -68,20 +71,29 @@ template <class R> void SingleBlock<R>::transform_back(R scale, const C* x, R* y
     matrix_.run(Direction::backward, scale, whole.values(), y);
 }
 
+template <class R> void SingleBlock<R>::transform_line_back(R scale, R first, const R* others, R* y) const
+{
+    const i64 n = length_;
+    Room<C> whole;
+    C* const line = whole.values();
+    line[0] = first;
+    for (i64 k = 1; 2 * k < n; ++k, others += 2) {
+        line[k] = {others[0], others[1]};
+        line[n - k] = {others[0], -others[1]};
+    }
+    if (n % 2 == 0) line[n / 2] = others[0];
+    matrix_.run(Direction::backward, scale, line, y);
+}
+
 // All values of a packed spectrum but the first stand one place before those of the points.
 template <class R> void SingleBlock<R>::transform_packed(Direction direction, R scale, const R* x, R* y) const
 {
+    if (direction == Direction::backward) return transform_line_back(scale, x[0], x + 1, y);
     Room<C> spectrum;
-    R* const parts = reinterpret_cast<R*>(spectrum.values());
-    if (direction == Direction::forward) {
-        matrix_.run(direction, scale, x, spectrum.values());
-        y[0] = parts[0];
-        std::copy_n(parts + 2, length_ - 1, y + 1);
-    } else {
-        parts[0] = x[0];
-        std::copy_n(x + 1, length_ - 1, parts + 2);
-        transform_back(scale, spectrum.values(), y);
-    }
+    matrix_.run(direction, scale, x, spectrum.values());
+    const R* const parts = reinterpret_cast<const R*>(spectrum.values());
+    y[0] = parts[0];
+    std::copy_n(parts + 2, length_ - 1, y + 1);
 }
 
 template <class R>

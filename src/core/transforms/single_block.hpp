@@ -10,7 +10,7 @@ template <class R> class SingleBlock {
 public:
     // Whether they are so short and few that other ways would leave most lanes empty. `alone` tells that a line would
     // have no neighbours there either.
-    static bool suits(const vok_dft_node& top, i64 lanes, bool alone);
+    static bool suits(const vok_dft_node& top, bool real, i64 lanes, bool alone);
 
     SingleBlock(const vok_dft_node& top, bool real);
 
@@ -22,6 +22,9 @@ private:
 
     // To real values, from a spectrum that adjoins.
     void transform_back(R scale, const C* x, R* y) const;
+
+    // The same for a line, from its first point and the parts of the others.
+    void transform_line_back(R scale, R first, const R* others, R* y) const;
 
     // Between adjoining values and a packed spectrum.
     void transform_packed(Direction direction, R scale, const R* x, R* y) const;
