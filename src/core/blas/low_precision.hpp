@@ -71,21 +71,20 @@ void multiply_widened(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA
 }
 
 // The same for all sizes. A few columns or rows of C are computed one by one, as packing only pays when more of them
-// share it: from 3 on, and from 5 on where it has to transpose. Of short ones, fewer do.
+// share it: from 3 on, and from 5 on where it has to transpose. Of short ones, fewer do, but at least 3 rows: a strip
+// of A has room for far more.
 template <class W, class Sum, class A, class B, class WidenA, class WidenB, class Result>
 void multiply(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA& widen_a, Operand<B> b, const WidenB& widen_b,
               const Result& result)
 {
-    const auto few = [=](const auto& matrix) {
-        return matrix.step == 1 ? std::min<i64>(1 + k / short_run, 2) : std::min<i64>(k / short_run, 4);
-    };
+    const i64 few = std::min<i64>(1 + k / short_run, 4);
     // Long sums of integers don't fit into a float.
     using Exact = std::conditional_t<std::is_same_v<W, float> && !std::is_same_v<Sum, float>, i32, W>;
-    if (n <= few(a))
+    if (n <= (a.step == 1 ? std::min<i64>(few, 2) : few))
         for (i64 j = 0; j < n; ++j)
             multiply_vector<Exact, Sum>(m, k, a, widen_a, b.from(j, 0).first, b.depth_step, widen_b,
                                         [&](i64 i, Sum sum) { result(i, j, sum); });
-    else if (m <= few(b))
+    else if (m <= (b.step == 1 ? 2 : std::max<i64>(few, 2)))
         for (i64 i = 0; i < m; ++i)
             multiply_vector<Exact, Sum>(n, k, b, widen_b, a.from(i, 0).first, a.depth_step, widen_a,
                                         [&](i64 j, Sum sum) { result(i, j, sum); });
