@@ -387,6 +387,19 @@ TEST(Eigenvalues, AutomaticMethodOfStiffAndSingularProblems)
         EXPECT_NEAR(result.e[0], first, 1e-13);
         EXPECT_NEAR(result.e[1], 4 * std::pow(std::sin(second * half), 2), 1e-13);
     }
+    // A bar without supports, whose elements grow.
+    Spectrum bar{{50, 50, {}}, {50, 50, {}}, {}};
+    for (i64 i = 0; i + 1 < 50; ++i) {
+        const double length = (std::pow(i + 1, 3) - std::pow(i, 3)) / std::pow(49, 3);
+        for (const i64 node : {i, i + 1}) {
+            bar.a.at[{node, node}] += 1 / length;
+            bar.a.at[{node, 2 * i + 1 - node}] -= 1 / length;
+            bar.b.at[{node, node}] += length / 2;
+        }
+    }
+    const Result result = solve(bar, {.k0 = 2, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_DIGITS, 0}}});
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    expect_near(result.e, {0, 9.85836}, 1e-5);
 }
 
 // Both have residuals as small as the rounding errors of A. But only one has the values.

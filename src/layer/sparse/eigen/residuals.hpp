@@ -5,6 +5,10 @@
 
 namespace vok::sparse::eigen {
 
+// A value without one right digit is 0 but for rounding errors, of which a long iteration leaves so many times more
+// than may spoil another value.
+constexpr int most_errors_of_zero = 20;
+
 // What the residual of a pair is divided by.
 template <class T> T divisor(T value, const Request& request)
 {
@@ -26,16 +30,21 @@ template <class T> bool compute_residuals(Operator<T>& op, const Request& reques
         } else {
             op.apply(x, defect.data());
         }
-        T largest = 0;
+        T largest = 0, size = 0;
         for (i64 j = 0; j < n; ++j) {
-            defect[size_t(j)] -= pairs.values[i] * weighted[j];
+            const T part = pairs.values[i] * weighted[j];
+            defect[size_t(j)] -= part;
             largest = std::max(largest, std::abs(defect[size_t(j)]));
+            size = std::max(size, std::abs(part));
         }
+        const auto share = [&] {
+            const T errors = rounding_share(n, defect.data(), x, weighted, op.row_sizes());
+            return size < largest ? errors / most_errors_of_zero : errors;
+        };
         pairs.residuals[i] = largest / divisor(pairs.values[i], request);
         // A square that is rounding alone says nothing of its root, which may be far larger.
-        good &= pairs.residuals[i] <= request.tolerance() ||
-                (!op.is_gram() &&
-                 is_rounding(rounding_share(n, defect.data(), x, weighted, op.row_sizes()), request.tolerance()));
+        good &=
+            pairs.residuals[i] <= request.tolerance() || (!op.is_gram() && is_rounding(share(), request.tolerance()));
     }
     return good;
 }
