@@ -340,6 +340,21 @@ TEST(Eigenvalues, FeastKeepsOutOfACrowd)
     EXPECT_LT(peak_of_memory() - before, 150);
 }
 
+// Its factors would take a multiple of that.
+TEST(Eigenvalues, AutomaticMethodFactorsNoNetWithoutSmallSeparators)
+{
+    constexpr i64 n = 6007;
+    Spectrum net{{n, n, {}}, {}, {}};
+    for (i64 i = 0; i < n; ++i)
+        for (const i64 other : {(i * i + 1) % n, (3 * i + 1) % n, (i * i % n * i + 5) % n})
+            for (const auto& [row, column] : {std::pair{i, i}, {i, other}, {other, i}, {other, other}})
+                net.a.at[{row, column}] += (row == column ? 1 : -1) * std::pow(10, -double((i + other) % 37) / 8);
+    const i64 before = peak_of_memory();
+    const Result result = solve(net, {.k0 = 6, .method = VOK_EV_AUTOMATIC});
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    EXPECT_LT(peak_of_memory() - before, 150);
+}
+
 // Two entries are a million times as large as the other wanted values.
 TEST(Eigenvalues, SinglePrecisionIsAccurateBesidePenalties)
 {

@@ -1,4 +1,7 @@
 // The exported eigensolvers: their checks, the choice of the method, and the way back from squares to singular values.
+#include <numeric>
+#include <utility>
+
 #include "layer/sparse/dispatch.hpp"
 #include "layer/sparse/eigen/blocks.hpp"
 #include "layer/sparse/eigen/residuals.hpp"
@@ -17,8 +20,9 @@ constexpr double most_dense_entries = 1000 * 1000;
 // and mostly the fastest for pencils of so few rows.
 constexpr i64 few_rows_for_smallest = 400, few_rows_for_largest = 70;
 
-// Up to so many rows, the factors for FEAST's contour are small, whatever the grid.
-constexpr i64 most_rows_for_contour = 20000;
+// Up to so many rows, the factors for FEAST's contour are small, whatever the grid. They aren't for nets without small
+// separators, where a search from neighbour to neighbour meets more rows than that at once.
+constexpr i64 most_rows_for_contour = 20000, most_rows_at_once = 2000;
 // Krylov-Schur takes about as long as FEAST for this many restarts, times the vectors in its basis.
 constexpr i64 vectors_in_time_of_contour = 18000;
 
@@ -114,6 +118,37 @@ template <class T> Pairs<T> in_enough_precision(Pairs<T> pairs, const Request& r
     return pairs;
 }
 
+// Whether the matrix has small separators: a breadth-first search through all its parts.
+template <class T> bool has_small_separators(const Triangle<T>& upper)
+{
+    const i64 n = upper.order();
+    Array<i64> ends(size_t(n + 1), 0), neighbours(2 * upper.ja.size()), front, next;
+    const auto for_ties = [&](const auto& use) {
+        for (i64 i = 0; i < n; ++i)
+            for (i64 p = upper.ia[size_t(i)] - 1; p < upper.ia[size_t(i + 1)] - 1; ++p) {
+                use(i, upper.ja[size_t(p)] - 1);
+                use(upper.ja[size_t(p)] - 1, i);
+            }
+    };
+    for_ties([&](i64 from, i64) { ++ends[size_t(from + 1)]; });
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    Array<i64> place(ends);
+    for_ties([&](i64 from, i64 to) { neighbours[size_t(place[size_t(from)]++)] = to; });
+
+    Array<char> met(size_t(n), 0);
+    for (i64 first = 0; first < n; ++first)
+        for (front.assign(size_t(!met[size_t(first)]), first); !front.empty(); front.swap(next)) {
+            if (i64(front.size()) > most_rows_at_once) return false;
+            next.clear();
+            for (const i64 row : front) {
+                met[size_t(row)] = 1;
+                for (i64 p = ends[size_t(row)]; p < ends[size_t(row + 1)]; ++p)
+                    if (!std::exchange(met[size_t(neighbours[size_t(p)])], 1)) next.push_back(neighbours[size_t(p)]);
+            }
+        }
+    return true;
+}
+
 // None if FEAST fails, or if it would have to solve for a crowd.
 template <class T> Pairs<T> solve_by_contour_instead(Operator<T>& op, Request request)
 {
@@ -123,7 +158,7 @@ template <class T> Pairs<T> solve_by_contour_instead(Operator<T>& op, Request re
         Pairs<T> pairs = solve_by_feast(op, request);
         if (request.largest) pairs.reverse();
         report_like_krylov(op, request, pairs);
-        return pairs;
+        if (pairs.outcome == VOK_EV_CONVERGED) return pairs;
     } catch (const Failure&) {
     } catch (const NoMemory&) {
     }
@@ -139,7 +174,7 @@ template <class T> Pairs<T> solve_in_time(Operator<T>& op, Request request)
     const i64 restarts =
         small ? (op.is_pencil() ? 1 : 2) * n * n / (columns * columns) : vectors_in_time_of_contour / columns;
     const bool has_contour = !op.is_gram() && n <= most_rows_for_contour && request.count < least_values_for_feast;
-    if (!small && (!has_contour || request.limit <= restarts)) return {};
+    if (!small && (!has_contour || request.limit <= restarts || !has_small_separators(op.a.triangle()))) return {};
     request.limit = std::min(request.limit, restarts);
     request.true_residuals |= small;
     Pairs<T> pairs = solve_by_krylov(op, request);
