@@ -49,7 +49,7 @@
  *   those whose |r| is below 100 epsilons of the largest |b| that the equations connect, if two thirds of the digits are
  *   right: rounding may have made equations that follow from each other contradict each other.
  *
- * Where there is no scaling and pivots were replaced, all rows count.
+ * Where there is no scaling and pivots were replaced, a hundredth of an epsilon takes the place of these 100.
  *
  * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
  * error of |A| |x|, with all unknowns as large as the largest in the units of the scaling; or an eighth of |A| |x|'s own

@@ -337,6 +337,32 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
         EXPECT_EQ(solver.call(13), 0) << name;
     }
 
+    // Two rods, held at one end and joined at each node. A gap between the free ends leaves all else at rest.
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL})
+        for (i64 nodes = 2; nodes <= 40; ++nodes) {
+            SparseMatrix rods{type, decltype(rods.rows)(3 * nodes)};
+            const auto set = [&](i64 i, i64 j, double value) {
+                rods.set(i, j, value);
+                if (type == VOK_PDS_REAL_GENERAL) rods.set(j, i, value);
+            };
+            for (i64 node = 0; node < 3 * nodes; node += 3)
+                for (const i64 rod : {0, 1}) {
+                    const double stiffness = rod == 0 ? 1 : 3;
+                    set(node + rod, node + rod, node + 3 < 3 * nodes ? 2 * stiffness : stiffness);
+                    if (node > 0) set(node + rod - 3, node + rod, -stiffness);
+                    set(node + rod, node + 2, rod == 0 ? 1 : -1);
+                }
+            Numbers gap(rods.n());
+            gap.back() = 1;
+            SolverCaller solver;
+            solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = solver.iparm[VOK_PDS_PIVOTING] = 1;
+            solver.iparm[VOK_PDS_MOST_STEPS] = 10;
+            solver.pass(rods);
+            solver.pass(gap);
+            EXPECT_EQ(solver.call(13), 0) << "type " << type << ", unscaled rods of " << nodes << " nodes";
+            EXPECT_NEAR(solver.x[rods.n() - 3].real(), 0.75, 1e-10);
+        }
+
     // What a unit vector reaches only by detours is tiny, in whatever units.
     for (unsigned seed = 1; seed <= 2000; ++seed) {
         const i64 n = 2 + seed % 31;

@@ -153,17 +153,18 @@ private:
     bool is_solution(const T* b) const
     {
         if (!parts_.outweighs_rounding(b, size_in_units_)) return false;
-        // Without a scaling, units may hide what replaced pivots did.
-        const bool forgives = system_.units || system_.replaced == 0;
+        // Without a scaling, units may hide what replaced pivots did. Then only what is far below a rounding error is
+        // forgiven: the noise where x is 0.
+        const Real<T> forgiven = system_.units || system_.replaced == 0 ? rounding_errors : epsilon / 100;
         const Array<Real<T>> largest = parts_.largest_beside(b);
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> r = std::abs(residual_[i]), size = bound_[i] + std::abs(b[i]);
             if (!std::isfinite(r)) return false;
             if (r <= limit_ * size || r <= underflow) continue;
-            const bool may_be_rounding = r <= rounding_errors * row_size_[i];
+            const bool may_be_rounding = r <= forgiven * row_size_[i];
             // Rounding may have made equations that follow from each other contradict each other.
-            const bool may_be_redundant = r <= rounding_errors * largest[i] && r <= two_thirds_of_digits * size;
-            if (!forgives || (!may_be_rounding && !may_be_redundant)) return false;
+            const bool may_be_redundant = r <= forgiven * largest[i] && r <= two_thirds_of_digits * size;
+            if (!may_be_rounding && !may_be_redundant) return false;
         }
         return true;
     }
