@@ -372,6 +372,24 @@ TEST(Eigenvalues, SinglePrecisionIsAccurateBesidePenalties)
     }
 }
 
+// Vectors with thousands of entries have more rounding errors than short ones. A long strip, held at one end.
+TEST(Eigenvalues, FeastIsContentWithTheRoundingErrorsOfLongVectors)
+{
+    constexpr i64 width = 4, length = 3000, n = width * length;
+    Spectrum strip{{n, n, {}}, {n, n, {}}, {}};
+    for (i64 i = 0; i < n; ++i) {
+        for (const i64 other : {i % width + 1 < width ? i + 1 : i, i + width < n ? i + width : i})
+            if (other != i)
+                for (const auto& [row, column] : {std::pair{i, i}, {i, other}, {other, i}, {other, other}})
+                    strip.a.at[{row, column}] += row == column ? 1 : -1;
+        if (i < width) strip.a.at[{i, i}] += 1e8;
+        strip.b.at[{i, i}] = 1.0 / (length * length);
+    }
+    const Result result = solve(strip, {.k0 = 4, .method = VOK_EV_FEAST});
+    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+    EXPECT_NEAR(result.e[0], std::pow(2 * length * std::sin(std::acos(-1.0) / (4 * length - 2)), 2), 1e-4);
+}
+
 // Of three wanted values, the lowest is lost beside the others. An interval as wide as theirs would excuse that.
 TEST(Eigenvalues, FeastReportsAValueLostBesidePenalties)
 {

@@ -18,6 +18,8 @@ constexpr double fading_part = 0.5;
 constexpr int weakest_place = VOK_FEAST_PARAMETERS - 1;
 // With so little left, the weakest vector would have given way to any from inside that the block had missed.
 constexpr double displaced = 1e-4;
+// Making long vectors orthonormal leaves errors that are small beside their length, not beside their largest entry.
+constexpr int most_epsilons = 1000;
 
 // To the BLAS a block of n rows is a matrix of n columns.
 template <class T> class Iteration : FeastCall<T> {
@@ -170,7 +172,7 @@ private:
             const bool is_wanted = wanted > 0 ? place < wanted : place >= count + wanted;
             const double size = is_wanted ? std::min(10 * std::max(std::abs(e[i]), usual_row) / scale, T(1)) : T(1);
             // Rounding errors as large as the interval would let in any value.
-            const bool excused = res[i] * scale < emax - emin && is_rounding(shares()[i], tolerance);
+            const bool excused = res[i] * scale < emax - emin && is_rounding(shares()[i], tolerance, most_epsilons);
             if (!(res[i] < tolerance * size) && !excused) return false;
         }
         return true;

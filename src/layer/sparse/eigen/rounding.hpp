@@ -54,10 +54,11 @@ T rounding_share(i64 n, const T* r, const T* x, const T* weighted, const T* row_
     return share;
 }
 
-// Whether such a share is rounding alone. Who asks for more digits than the type has isn't content with that.
-template <class T> bool is_rounding(T share, double tolerance)
+// Whether such a share is rounding alone: at most so many epsilons. Who asks for more digits than the type has isn't
+// content with that.
+template <class T> bool is_rounding(T share, double tolerance, int epsilons = 100)
 {
-    return share < std::min(100 * double(std::numeric_limits<T>::epsilon()), tolerance);
+    return share < std::min(epsilons * double(std::numeric_limits<T>::epsilon()), tolerance);
 }
 
 }  // namespace vok::sparse::eigen
