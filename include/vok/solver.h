@@ -52,9 +52,10 @@
  * Where there is no scaling and pivots were replaced, a hundredth of an epsilon takes the place of these 100.
  *
  * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
- * error of |A| |x|, with all unknowns as large as the largest in the units of the scaling; or an eighth of |A| |x|'s own
- * where plain refinement is content. VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good
- * solution that is almost 0 somewhere.
+ * error of |A| |x|, with all unknowns as large as the largest in the units of the scaling. Where plain refinement is
+ * content, this is only asked if all of b is less than an eighth of a rounding error of the largest |A| |x|.
+ *
+ * VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is almost 0 somewhere.
  *
  * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written,
  * and the factor stays. A column of b that isn't finite is not judged.

@@ -124,8 +124,8 @@ private:
     {
         const auto is_finite = [](T value) { return std::isfinite(std::abs(value)); };
         const Fit& fit = columns_[c].now;
-        // Beside a huge x, any residual looks small. That of a long chain is large, too, but still mostly right where b
-        // is some tenths of a rounding error.
+        // Beside a huge x, any residual looks small. The x of a long chain is large, too, and still mostly right where
+        // b is not quite one rounding error.
         constexpr double share_of_a_rounding_error = 1.0 / 8;
         const bool is_huge =
             fit.right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * fit.size;
