@@ -185,6 +185,7 @@ template <class T> Pairs<T> solve_in_time(Operator<T>& op, Request request)
 template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
 {
     Pairs<T> pairs;
+    if (request.automatic && !request.largest && !op.is_gram()) return solve_by_inverse(op, request);
     if (request.automatic) pairs = solve_in_time(op, request);
     if (pairs.values.empty()) pairs = request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
     return in_enough_precision(std::move(pairs), request);
@@ -302,7 +303,10 @@ template <class T> Pairs<T> pairs_of_pencil(const Matrix<T>& a, const Matrix<T>&
 {
     const ScaledPencil<T> scaled(a, b);
     Pairs<T> pairs;
-    if (request.automatic && a.rows <= (request.largest ? few_rows_for_largest : few_rows_for_smallest))
+    if (request.automatic && !request.largest) {
+        Operator<T> op(Kind::pencil, *scaled.a, scaled.b.get());
+        pairs = solve_by_inverse(op, request);
+    } else if (request.automatic && a.rows <= (request.largest ? few_rows_for_largest : few_rows_for_smallest))
         pairs =
             in_enough_precision(solve_densely(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get()), request), request);
     if (pairs.values.empty()) {

@@ -121,7 +121,7 @@ private:
     // The roots of doubtful squares may still be good.
     bool is_doubtful(T value) const
     {
-        return !op_.is_gram() &&
+        return !op_.is_gram() && op_.kind != Kind::inverse &&
                epsilon<T> * basis_.norm() > std::max(doubtful_share, tolerance_) * divisor(value, request_);
     }
 
@@ -139,6 +139,7 @@ private:
         pairs_.vectors.resize(size_t(n_ * k_));
         T* const x = pairs_.vectors.data();
         basis_.combine(basis_.h.schur_vectors(), k_, x);
+        if (op_.kind == Kind::inverse) basis_.improve(k_, x);
         if (!op_.is_pencil()) return;
         if (!orthogonalize_in_b(x)) basis_.combine(basis_.h.eigenvectors(), k_, x);
         run_parallel(k_, [&](i64 i) { normalize(x + i * n_, n_); });
@@ -234,7 +235,10 @@ private:
 
 template <class T> Pairs<T> solve_by_krylov(Operator<T>& op, const Request& request)
 {
-    op.a.prepare(op.is_gram());
+    if (op.kind != Kind::inverse)
+        op.a.prepare(op.is_gram());
+    else if (op.b)
+        op.b->prepare(false);
     return KrylovSchur<T>(op, request).solve();
 }
 

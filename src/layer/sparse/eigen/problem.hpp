@@ -6,15 +6,16 @@
 
 #include "layer/sparse/eigen/blocks.hpp"
 #include "layer/sparse/eigen/factors.hpp"
+#include "layer/sparse/eigen/inverse.hpp"
 #include "layer/sparse/eigen/rounding.hpp"
 
 namespace vok::sparse::eigen {
 
 template <class T> constexpr T epsilon = std::numeric_limits<T>::epsilon();
 
-enum class Kind { matrix, pencil, left_gram, right_gram };
+enum class Kind { matrix, pencil, left_gram, right_gram, inverse };
 
-// A, B^-1 A, A A^T or A^T A. None of the products is formed.
+// A, B^-1 A, A A^T, A^T A or, for a factor L, inv(L) B inv(L)^T. None of the products is formed.
 template <class T> class Operator {
 public:
     const Kind kind;
@@ -22,12 +23,18 @@ public:
     const Matrix<T>& a;
     const Matrix<T>* const b;
     Factors<T>* const b_factor;
+    Halves<T>* const halves = nullptr;
 
     Operator(Kind kind, const Matrix<T>& a, const Matrix<T>* b = nullptr, Factors<T>* b_factor = nullptr)
         : kind(kind), a(a), b(b), b_factor(b_factor)
     {
     }
     Operator(Kind kind, const Matrix<T>& a, T scale) : kind(kind), scale(scale), a(a), b(nullptr), b_factor(nullptr) {}
+
+    Operator(const Operator& of, Halves<T>& halves)
+        : kind(Kind::inverse), a(of.a), b(of.b), b_factor(nullptr), halves(&halves)
+    {
+    }
 
     bool is_pencil() const { return kind == Kind::pencil; }
     bool is_gram() const { return kind == Kind::left_gram || kind == Kind::right_gram; }
@@ -37,6 +44,18 @@ public:
 
     void apply(const T* x, T* y, i64 vectors = 1)
     {
+        if (kind == Kind::inverse) {
+            const i64 size = order() * vectors;
+            std::copy_n(x, size, y);
+            halves->solve_upper(y, vectors);
+            if (b) {
+                between_.resize(std::max(between_.size(), size_t(size)));
+                b->multiply(VOK_SPARSE_NON_TRANSPOSE, y, between_.data(), vectors, VOK_SPARSE_COLUMN_MAJOR);
+                std::copy_n(between_.data(), size, y);
+            }
+            halves->solve_lower(y, vectors);
+            return;
+        }
         if (!is_gram()) {
             a.multiply(VOK_SPARSE_NON_TRANSPOSE, x, y, vectors, layout());
             if (is_pencil()) b_factor->solve(y, vectors);
@@ -105,6 +124,7 @@ template <class T> struct Pairs {
 };
 
 template <class T> Pairs<T> solve_by_krylov(Operator<T>& op, const Request& request);
+template <class T> Pairs<T> solve_by_inverse(Operator<T>& op, const Request& request);
 template <class T> Pairs<T> solve_by_feast(Operator<T>& op, const Request& request);
 // None if B isn't definite.
 template <class T> Pairs<T> solve_densely(Operator<T> op, const Request& request);
