@@ -603,7 +603,16 @@ TEST(Eigenvalues, Refusals)
     spoilt.a.at[{3, 3}] = nan_value<double>();
     Spectrum massless = with_identity(grid);
     massless.b.at[{5, 5}] = 0;
-    const std::tuple<Spectrum, Call, i32> cases[] = {{grid, {.which = 's'}, VOK_SPARSE_INVALID_VALUE},
+    // Only one triangle is stored.
+    Spectrum lower = grid, upper = grid, pencil = with_identity(grid);
+    std::erase_if(lower.a.at, [](const auto& entry) { return entry.first.first < entry.first.second; });
+    std::erase_if(upper.a.at, [](const auto& entry) { return entry.first.first > entry.first.second; });
+    pencil.a = lower.a;
+    const std::tuple<Spectrum, Call, i32> cases[] = {{lower, {.storage = {VOK_SPARSE_FULL}}, VOK_SPARSE_INVALID_VALUE},
+                                                     {lower, {.method = VOK_EV_FEAST}, VOK_SPARSE_INVALID_VALUE},
+                                                     {upper, {}, VOK_SPARSE_INVALID_VALUE},
+                                                     {pencil, {}, VOK_SPARSE_INVALID_VALUE},
+                                                     {grid, {.which = 's'}, VOK_SPARSE_INVALID_VALUE},
                                                      {grid, {.side = 'X'}, VOK_SPARSE_INVALID_VALUE},
                                                      {grid, {.k0 = 0}, VOK_SPARSE_INVALID_VALUE},
                                                      {grid, {.k0 = 17}, VOK_SPARSE_INVALID_VALUE},

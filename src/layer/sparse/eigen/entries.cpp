@@ -61,6 +61,16 @@ void check_operands(const Handle<I>* a, const Descr& descr_a, const Handle<I>* b
     require(a->matrix->block_size == b->matrix->block_size, VOK_SPARSE_INVALID_VALUE);
 }
 
+// An empty triangle beside a full one is a mistake: what is left of the matrix is its diagonal. FEAST reads the upper
+// one of a general matrix, and products read both.
+template <class T> void check_triangles(const Matrix<T>& a, const Descr& descr, bool by_krylov)
+{
+    const bool upper = a.has_blocks(VOK_SPARSE_UPPER), lower = a.has_blocks(VOK_SPARSE_LOWER);
+    const bool reads_lower = descr.type == VOK_SPARSE_SYMMETRIC && descr.mode == VOK_SPARSE_LOWER;
+    require(reads_lower ? lower || !upper : upper || !lower, VOK_SPARSE_INVALID_VALUE);
+    require(descr.type != VOK_SPARSE_GENERAL || !by_krylov || lower || !upper, VOK_SPARSE_INVALID_VALUE);
+}
+
 bool takes_krylov(i64 method, bool largest, i64 count, i64 rows)
 {
     const bool few = count < least_values_for_feast || double(count) / double(rows) < least_share_for_feast;
@@ -185,8 +195,7 @@ template <class T> Pairs<T> solve_in_time(Operator<T>& op, Request request)
 template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
 {
     Pairs<T> pairs;
-    if (request.automatic && !request.largest && !op.is_gram()) return solve_by_inverse(op, request);
-    if (request.automatic) pairs = solve_in_time(op, request);
+    if (request.automatic) pairs = op.is_gram() ? solve_in_time(op, request) : solve_automatically(op, request);
     if (pairs.values.empty()) pairs = request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
     return in_enough_precision(std::move(pairs), request);
 }
@@ -295,6 +304,7 @@ template <class T, class I> void ev(const char* which, I* pm, Handle<I>* a, Desc
     check_operands<T>(a, descr, a, descr, true);
     const auto matrix = matrix_of<T>(a, descr);
     const Request request = call.request_for(*matrix);
+    check_triangles(*matrix, descr, request.by_krylov);
     const auto solve_for = [&]<class R>(const Matrix<R>& a) { return solve(Operator<R>(Kind::matrix, a), request); };
     call.deliver(request, solve_in_enough_precision<T>(request, solve_for, *matrix));
 }
@@ -303,12 +313,7 @@ template <class T> Pairs<T> pairs_of_pencil(const Matrix<T>& a, const Matrix<T>&
 {
     const ScaledPencil<T> scaled(a, b);
     Pairs<T> pairs;
-    if (request.automatic && !request.largest) {
-        Operator<T> op(Kind::pencil, *scaled.a, scaled.b.get());
-        pairs = solve_by_inverse(op, request);
-    } else if (request.automatic && a.rows <= (request.largest ? few_rows_for_largest : few_rows_for_smallest))
-        pairs =
-            in_enough_precision(solve_densely(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get()), request), request);
+    if (request.automatic) pairs = solve(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get()), request);
     if (pairs.values.empty()) {
         Factors<T> factor(scaled.b->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
         require(!factor.is_singular(), VOK_SPARSE_NOT_SUPPORTED);
@@ -328,6 +333,8 @@ void gv(const char* which, I* pm, Handle<I>* a, Descr descr_a, Handle<I>* b, Des
     check_operands<T>(a, descr_a, b, descr_b, true);
     const auto left = matrix_of<T>(a, descr_a), right = matrix_of<T>(b, descr_b);
     const Request request = call.request_for(*left);
+    check_triangles(*left, descr_a, request.by_krylov);
+    check_triangles(*right, descr_b, request.by_krylov);
     const auto solve_for = [&](const auto& a, const auto& b) { return pairs_of_pencil(a, b, request); };
     call.deliver(request, solve_in_enough_precision<T>(request, solve_for, *left, *right));
 }

@@ -1,6 +1,8 @@
-// A definite matrix K by the two halves of its factorization K = L L^T. The largest eigenvalues t of  inv(L) B inv(L)^T
-// belong to the smallest of  K x = 1/t B x,  and are found far sooner than those.
+// A definite matrix  K = scale A - shift B  by the two halves of its factorization K = L L^T. The largest eigenvalues t
+// of  inv(L) B inv(L)^T  belong to the values of A x = e B x next to the shift, and are found far sooner than those.
 #pragma once
+
+#include <cmath>
 
 #include "layer/sparse/eigen/matrix.hpp"
 
@@ -8,9 +10,15 @@ namespace vok::sparse::eigen {
 
 // Each solve overwrites so many columns.
 template <class T> struct Halves {
+    T scale = 1, shift = 0;  // the scale may be negative
+
     virtual ~Halves() = default;
     virtual void solve_lower(T* columns, i64 count) = 0;  // x := inv(L) x
     virtual void solve_upper(T* columns, i64 count) = 0;  // x := inv(L)^T x
+
+    T value_of(T t) const { return (shift + 1 / t) / scale; }
+    // The error of that value if t has this one.
+    T error_of(T t, T error) const { return error / t / t / std::abs(scale); }
 };
 
 }  // namespace vok::sparse::eigen

@@ -22,6 +22,7 @@ constexpr double doubtful_share = 1e-9;
 constexpr double overlooked_share = 1e-3;
 // Locked vectors never improve, and those of a pencil are part of all that come later: they need accuracy to spare.
 constexpr double spare_accuracy_of_pencil = 1e-3;
+constexpr double crowded_share = 0.9;
 // Rounding moves a locked value by less than so many epsilons of the norm.
 constexpr double drift = 50;
 
@@ -60,6 +61,10 @@ private:
             for (i64 i = 0; i < k_; ++i) converged += has_converged(i);
             const bool complete = columns_ == n_, last = cycle == request_.limit;
 
+            if (converged < k_ && cycle >= request_.restarts_in_a_crowd && is_crowded()) {
+                take_pairs(false);
+                break;
+            }
             if (converged < k_) {
                 if (!searching_ && (last || complete)) take_pairs(false);
                 if (complete) break;
@@ -101,7 +106,13 @@ private:
         return imaginary > std::sqrt(epsilon<T>) * basis_.norm() ? imaginary
                                                                  : basis_.h.residual_share(i) * basis_.beta();
     }
-    T estimate(i64 i) const { return absolute_estimate(i) / divisor(basis_.h.value(i), request_); }
+    // An inverse is judged by the values that it belongs to.
+    T estimate(i64 i) const
+    {
+        const T value = basis_.h.value(i);
+        if (op_.kind != Kind::inverse) return absolute_estimate(i) / divisor(value, request_);
+        return op_.halves->error_of(value, absolute_estimate(i)) / divisor(op_.halves->value_of(value), request_);
+    }
 
     // Estimates don't fall below the rounding errors of the projected problem.
     bool is_at_its_best(i64 i) const { return absolute_estimate(i) <= epsilon<T> * basis_.norm(); }
@@ -115,7 +126,7 @@ private:
             pairs_.residuals[size_t(i)] = estimate(i);
         }
         if (request_.vectors || true_residuals) form_vectors();
-        return !true_residuals || compute_residuals(op_, request_, pairs_);
+        return !true_residuals || compute_residuals(op_, request_, pairs_) == k_;
     }
 
     // The roots of doubtful squares may still be good.
@@ -180,6 +191,9 @@ private:
         for (i64 i = 0; i < k_; ++i) largest = std::max(largest, std::abs(basis_.h.coupling(i, basis_.beta())));
         return largest;
     }
+
+    // Whether the wanted values lie so close together that a nearer shift of the inverse would spread them.
+    bool is_crowded() const { return basis_.h.value(k_ - 1) > T(crowded_share) * basis_.h.value(0); }
 
     bool is_polishing() const { return lock_below_ && coupling() > *lock_below_; }
 

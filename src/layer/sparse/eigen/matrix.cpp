@@ -114,6 +114,16 @@ public:
                           I(ldy)));
     }
 
+    bool has_blocks(i32 side) const override
+    {
+        const FormatRecord<I>& a = *handle_->matrix;
+        for (i64 i = 0; i < handle_->rows; ++i)
+            for (i64 p = a.rows_start[i] - a.index_base; p < a.rows_end[i] - a.index_base; ++p)
+                if (const i64 column = a.col_indx[p] - a.index_base; side == VOK_SPARSE_LOWER ? column < i : column > i)
+                    return true;
+        return false;
+    }
+
     Triangle<T> triangle() const override { return triangle_of<T>(*handle_, descr_); }
 
     Triangle<T> shifted_triangle(T shift, const Matrix<T>* b) const override

@@ -40,6 +40,8 @@ public:
     virtual void multiply(i32 operation, const T* x, T* y, i64 vectors = 1,
                           i32 layout = VOK_SPARSE_ROW_MAJOR) const = 0;
 
+    // Whether blocks lie on that side of the diagonal (VOK_SPARSE_UPPER or _LOWER).
+    virtual bool has_blocks(i32 side) const = 0;
     virtual Triangle<T> triangle() const = 0;
     // That of A - shift B. B is stored as A is; null stands for the identity.
     virtual Triangle<T> shifted_triangle(T shift, const Matrix* b) const = 0;

@@ -94,7 +94,8 @@ struct Request {
     bool by_krylov, automatic;
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
-    i64 most_vectors = std::numeric_limits<i64>::max();  // in a block of FEAST, which otherwise gives up
+    i64 restarts_in_a_crowd = std::numeric_limits<i64>::max();  // before Krylov-Schur leaves it
+    i64 most_vectors = std::numeric_limits<i64>::max();         // in a block of FEAST, which otherwise gives up
 
     double tolerance() const { return std::pow(10.0, 1 - double(digits)); }
 
@@ -124,8 +125,9 @@ template <class T> struct Pairs {
 };
 
 template <class T> Pairs<T> solve_by_krylov(Operator<T>& op, const Request& request);
-template <class T> Pairs<T> solve_by_inverse(Operator<T>& op, const Request& request);
 template <class T> Pairs<T> solve_by_feast(Operator<T>& op, const Request& request);
+// For eigenvalues; a pencil needs no factor of B.
+template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& request);
 // None if B isn't definite.
 template <class T> Pairs<T> solve_densely(Operator<T> op, const Request& request);
 

@@ -15,12 +15,13 @@ template <class T> T divisor(T value, const Request& request)
     return !request.absolute && std::isnormal(value) ? std::abs(value) : 1;
 }
 
-// Computes them for all pairs, in the maximum norm. True if each is within the tolerance, or rounding alone.
-template <class T> bool compute_residuals(Operator<T>& op, const Request& request, Pairs<T>& pairs)
+// Computes them for all pairs, in the maximum norm. Returns how many pairs come before the first whose residual is
+// neither within the tolerance nor rounding alone.
+template <class T> i64 compute_residuals(Operator<T>& op, const Request& request, Pairs<T>& pairs)
 {
     const i64 n = op.order();
     Array<T> defect(static_cast<size_t>(n)), image(op.is_pencil() ? defect.size() : 0);
-    bool good = true;
+    i64 good = 0;
     for (size_t i = 0; i < pairs.values.size(); ++i) {
         const T *const x = pairs.vectors.data() + i64(i) * n, *weighted = x;
         if (op.is_pencil()) {
@@ -43,8 +44,9 @@ template <class T> bool compute_residuals(Operator<T>& op, const Request& reques
         };
         pairs.residuals[i] = largest / divisor(pairs.values[i], request);
         // A square that is rounding alone says nothing of its root, which may be far larger.
-        good &=
+        const bool passes =
             pairs.residuals[i] <= request.tolerance() || (!op.is_gram() && is_rounding(share(), request.tolerance()));
+        if (passes && good == i64(i)) ++good;
     }
     return good;
 }
@@ -56,7 +58,7 @@ template <class T> void report_like_krylov(Operator<T>& op, const Request& reque
     for (i64 i = 0; i < count; ++i) normalize(pairs.vectors.data() + i * n, n);
     pairs.residuals.resize(pairs.values.size());
     // The roots of squares may be good although the squares aren't.
-    if (!compute_residuals(op, request, pairs) && !op.is_gram()) pairs.outcome = VOK_EV_STAGNATED;
+    if (compute_residuals(op, request, pairs) < count && !op.is_gram()) pairs.outcome = VOK_EV_STAGNATED;
     if (request.largest) pairs.reverse();
 }
 

@@ -3,15 +3,17 @@
 
 #include <vok/solver.h>
 
+#include "core/solver/handle.hpp"
 #include "layer/sparse/eigen/inverse.hpp"
 
 namespace vok::sparse::eigen {
 
 template <class T> class ShiftedFactor final : public Halves<T> {
 public:
-    // An empty B is the identity. The sign is that of A.
-    ShiftedFactor(const Triangle<T>& a, const Triangle<T>& b, T sign)
+    // An empty B is the identity.
+    ShiftedFactor(const Triangle<T>& a, const Triangle<T>& b, T scale)
     {
+        this->scale = scale;
         const i64 n = a.order();
         sum_.ia.reserve(size_t(n + 1));
         sum_.ia.push_back(1);
@@ -28,7 +30,7 @@ public:
         };
         for (i64 i = 0; i < n; ++i) {
             for (i64 p = a.ia[size_t(i)] - 1; p < a.ia[size_t(i + 1)] - 1; ++p)
-                add(a.ja[size_t(p)], sign * a.a[size_t(p)], 0);
+                add(a.ja[size_t(p)], scale * a.a[size_t(p)], 0);
             if (!has_b) add(i + 1, 0, 1);
             for (i64 p = has_b ? b.ia[size_t(i)] - 1 : 0; has_b && p < b.ia[size_t(i + 1)] - 1; ++p)
                 add(b.ja[size_t(p)], 0, b.a[size_t(p)]);
@@ -41,9 +43,14 @@ public:
     ShiftedFactor(const ShiftedFactor&) = delete;
     ~ShiftedFactor() override { run(release); }
 
+    // What the analysis knows of the factor.
+    double operations() const { return symbolic().operations; }
+    double bytes() const { return double(symbolic().l_ptr.back()) * sizeof(T); }
+
     // False if the matrix isn't definite: then a value lies beyond the shift.
     bool factor(T shift)
     {
+        this->shift = shift;
         for (size_t i = 0; i < sum_.a.size(); ++i) sum_.a[i] = a_values_[i] - shift * b_values_[i];
         const i64 error = run(factorize);
         require(error == 0 || error == VOK_PDS_SINGULAR,
@@ -56,6 +63,11 @@ public:
 
 private:
     enum Phase : i64 { analyse = 11, factorize = 22, forward = 331, backward = 333, release = -1 };
+
+    const solver::Symbolic<i64>& symbolic() const
+    {
+        return dynamic_cast<const solver::Solver<T, i64>&>(*static_cast<const solver::Record*>(handle_[0])).symbolic;
+    }
 
     void must_run(Phase phase, i64 columns = 1, T* b = nullptr)
     {
