@@ -150,7 +150,8 @@ private:
         T size = 0;
         for (i64 i = 0; i < n; ++i) size += op_.row_sizes()[i] * x[i] * x[i];
         if (op_.b) op_.b->multiply(VOK_SPARSE_NON_TRANSPOSE, x, image.data());
-        const T weight = core::dot(n, x, 1, op_.b ? image.data() : x, 1);
+        const T weight = core::dot(n, x, 1, op_.b ? image.data() : x, 1), square = core::dot(n, x, 1, x, 1);
+        require(!(weight < epsilon<T> * square), VOK_SPARSE_NOT_SUPPORTED);  // without mass, a value is infinite
         return epsilon<T> * size / weight < error ? energy / weight : value;
     }
 
