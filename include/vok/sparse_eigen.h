@@ -10,8 +10,13 @@
  * For matrices in single precision, a copy in double precision gives the smallest values, which would drown in rounding
  * errors; also the largest where they are small beside the others.
  *
- * There are two methods. Where the choice is left to the routines and Krylov-Schur isn't done soon, they solve small
- * problems densely and larger ones, up to 20,000 rows, by FEAST.
+ * Left to themselves, the routines find the smallest values next to a shift s that they place just below them: the direct
+ * solver (solver.h) factors A - s B, and a few steps of Krylov-Schur with that inverse do what products with A reach late
+ * or never, as for the first frequencies of a frame. Products come first for the largest values, and where a factor would
+ * take as long. They go on where it wouldn't fit into memory. For the smallest values, B may have rows of zeros, as nodes
+ * without mass have.
+ *
+ * Two methods can be asked for.
  *
  * Krylov-Schur needs only products with A and, for a pencil, one factorization of B. It always returns k0 values,
  * and success even if they didn't converge: look at pm[VOK_EV_OUTCOME]. Vectors are written only if
@@ -22,15 +27,14 @@
  * scaling that brings the diagonal of B near 1.
  *
  * FEAST (feast.h) filters a block of vectors, which pays for a large part of the spectrum. It first finds an interval
- * with the wanted values. Take it also for the smallest values of large stiff problems, where Krylov-Schur gives up. It
- * writes vectors unless their pointer is null, orthonormal ones, for a pencil in the product of B; res is in the order
- * of e. A is general or symmetric, and read through one triangle, but for singular values. If it doesn't converge the
- * status is VOK_SPARSE_INTERNAL_ERROR and no result is written.
+ * with the wanted values. It writes vectors unless their pointer is null, orthonormal ones, for a pencil in the product
+ * of B; res is in the order of e. A is general or symmetric, and read through one triangle, but for singular values. If
+ * it doesn't converge the status is VOK_SPARSE_INTERNAL_ERROR and no result is written.
  *
  * Other statuses: VOK_SPARSE_INVALID_VALUE for a wrong letter, k0 outside 1 .. order, a basis smaller than k0, and
- * matrices that aren't square or of one order. VOK_SPARSE_NOT_SUPPORTED for another format or value type, a unit
- * diagonal, a B that is singular or can't be factored, and a pencil whose matrices differ in format, base, type or
- * triangle. */
+ * matrices that aren't square or of one order, or that have only the triangle that isn't read.
+ * VOK_SPARSE_NOT_SUPPORTED for another format or value type, a unit diagonal, a B that is singular or can't be factored,
+ * and a pencil whose matrices differ in format, base, type or triangle. */
 #ifndef VOK_SPARSE_EIGEN_H
 #define VOK_SPARSE_EIGEN_H
 
@@ -62,8 +66,8 @@ enum {
 };
 
 enum {
-    /* As VOK_EV_BY_END from 1000 values and 0.5 % of all on; else Krylov-Schur, or what is faster: up to 1000 x 1000
-     * entries a dense solution, then FEAST. Both are reported in the same way. */
+    /* FEAST for the largest values from 1000 of them and 0.5 % of all on; else as told above, and reported like
+     * Krylov-Schur. */
     VOK_EV_AUTOMATIC = 0,
     VOK_EV_KRYLOV = 1,
     VOK_EV_BY_END = 2, /* Krylov-Schur for the smallest values, FEAST for the largest */

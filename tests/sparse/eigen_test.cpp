@@ -435,6 +435,56 @@ TEST(Eigenvalues, AutomaticMethodOfStiffAndSingularProblems)
     expect_near(result.e, {0, 9.85836}, 1e-5);
 }
 
+// Problems whose smallest values are lost beside the largest ones, unless an inverse finds them.
+TEST(Eigenvalues, AutomaticMethodOfStructures)
+{
+    const auto expect = [](const Spectrum& problem, const std::vector<double>& values, double accuracy = 1e-6) {
+        const Result result = solve(problem, {.k0 = std::max<i64>(std::ssize(values), 5), .method = VOK_EV_AUTOMATIC});
+        EXPECT_EQ(result.status, VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+        for (size_t i = 0; i < values.size(); ++i)
+            EXPECT_NEAR(result.e[i], values[i], accuracy * std::max(std::abs(values[i]), 1e-3)) << i;
+    };
+    // A beam with an end that weighs as much as 1000 beams, with a clamp that is a spring, and without a clamp.
+    Spectrum beam = cantilever(300, 1);
+    beam.b.at[{598, 598}] += 1000;
+    expect(beam, {3 / (1000 + 33. / 140)}, 1e-3);
+    beam.b.at[{598, 598}] -= 1000;
+    Spectrum held{{602, 602, {}}, {602, 602, {}}, beam.values};
+    const Spectrum longer = cantilever(301, 301. / 300);
+    held.a = longer.a;
+    held.b = longer.b;
+    held.a.at[{0, 0}] += 1e18;
+    held.a.at[{1, 1}] += 1e18;
+    expect(held, beam.values, 1e-4);
+
+    // Chains without supports, and nodes that belong to none.
+    Spectrum chains{{230, 230, {}}, {}, {}};
+    for (const i64 first : {0, 70, 140})
+        for (i64 i = first; i < first + 69; ++i)
+            for (const auto& [row, column] : {std::pair{i, i}, {i, i + 1}, {i + 1, i}, {i + 1, i + 1}})
+                chains.a.at[{row, column}] += row == column ? 1e6 : -1e6;
+    std::vector<double> modes(23, 0.0);
+    modes.resize(26, 4e6 * std::pow(std::sin(std::numbers::pi / 140), 2));
+    expect(chains, modes);
+
+    // A shaft whose nodes have no mass but for each third. Between them it is a spring of a third of the stiffness.
+    Spectrum shaft{tridiagonal(95, -1, 2), {95, 95, {}}, {}};
+    for (i64 i = 2; i < 95; i += 3) shaft.b.at[{i, i}] = 1;
+    std::vector<double> values;
+    for (double i = 1; i <= 5; ++i) values.push_back(4. / 3 * std::pow(std::sin(i * std::numbers::pi / 64), 2));
+    expect(shaft, values);
+
+    // Values on both sides of 0, and far below it.
+    for (const double shift : {-1., -1e6}) {
+        Spectrum grid = laplacian(30, 29);
+        for (i64 i = 0; i < grid.a.rows; ++i) grid.a.at[{i, i}] += shift;
+        for (double& value : grid.values) value += shift;
+        expect(grid, {grid.values.begin(), grid.values.begin() + 8}, 1e-9);
+        expect(with_identity(grid), {grid.values.begin(), grid.values.begin() + 8}, 1e-9);
+    }
+}
+
 // Both have residuals as small as the rounding errors of A. But only one has the values.
 TEST(Eigenvalues, KrylovTellsAZeroFromAValueLostBesideHugeEntries)
 {

@@ -131,6 +131,9 @@ private:
             order[size_t(i)] = i;
         }
         std::ranges::sort(order, {}, [&](i64 i) { return factor_.scale * found.values[size_t(i)]; });
+        // What is done must come before the rest.
+        const auto depth = [&](T value) { return factor_.scale * value; };
+        if (done > 0 && depth(found.values[size_t(order[size_t(done)])]) < depth(pairs.values[size_t(done - 1)])) done = 0;
         pairs.values.resize(size_t(count));
         pairs.residuals.resize(size_t(count));
         pairs.vectors.resize(size_t(n * count));
