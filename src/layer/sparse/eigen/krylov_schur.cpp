@@ -4,7 +4,6 @@
 // goes on from a fresh vector orthogonal to them, until no new value enters.
 #include <optional>
 
-#include "layer/blas/threaded.hpp"
 #include "layer/sparse/eigen/basis.hpp"
 #include "layer/sparse/eigen/residuals.hpp"
 
@@ -106,12 +105,13 @@ private:
         return imaginary > std::sqrt(epsilon<T>) * basis_.norm() ? imaginary
                                                                  : basis_.h.residual_share(i) * basis_.beta();
     }
-    // An inverse is judged by the values that it belongs to.
-    T estimate(i64 i) const
+    T estimate(i64 i) const { return absolute_estimate(i) / unit_of(basis_.h.value(i)); }
+
+    // What residuals are measured by. An inverse is judged by the values that it belongs to.
+    T unit_of(T value) const
     {
-        const T value = basis_.h.value(i);
-        if (op_.kind != Kind::inverse) return absolute_estimate(i) / divisor(value, request_);
-        return op_.halves->error_of(value, absolute_estimate(i)) / divisor(op_.halves->value_of(value), request_);
+        if (op_.kind != Kind::inverse) return divisor(value, request_);
+        return divisor(op_.halves->value_of(value), request_) / op_.halves->error_of(value, 1);
     }
 
     // Estimates don't fall below the rounding errors of the projected problem.
@@ -152,21 +152,10 @@ private:
         basis_.combine(basis_.h.schur_vectors(), k_, x);
         if (op_.kind == Kind::inverse) basis_.improve(k_, x);
         if (!op_.is_pencil()) return;
-        if (!orthogonalize_in_b(x)) basis_.combine(basis_.h.eigenvectors(), k_, x);
+        // Leading Schur vectors span the leading eigenvectors, which are orthogonal in the product of B: so this turns
+        // the ones into the others, also for multiple values.
+        if (!orthogonalize(op_, x, k_)) basis_.combine(basis_.h.eigenvectors(), k_, x);
         run_parallel(k_, [&](i64 i) { normalize(x + i * n_, n_); });
-    }
-
-    // Leading Schur vectors span the leading eigenvectors, which are orthogonal in the product of B: so this turns
-    // the ones into the others, also for multiple values. False if B isn't definite.
-    bool orthogonalize_in_b(T* x) const
-    {
-        Array<T> images(size_t(n_ * k_)), products(size_t(k_ * k_));
-        for (i64 i = 0; i < k_; ++i) op_.b->multiply(VOK_SPARSE_NON_TRANSPOSE, x + i * n_, images.data() + i * n_);
-        threaded::gemm('T', 'N', k_, k_, n_, T(1), x, n_, images.data(), n_, T(0), products.data(), k_);
-        i64 info = 0;
-        core::potrf('U', k_, products.data(), k_, &info);
-        if (info == 0) threaded::trsm('R', 'U', 'N', 'N', n_, k_, T(1), products.data(), k_, x, n_);
-        return info == 0;
     }
 
     bool has_stagnated()
@@ -216,7 +205,7 @@ private:
     {
         for (i64 i = 0; i < k_; ++i) {
             const T locked = locked_[size_t(i)];
-            const double unknown = tolerance_ * divisor(locked, request_) + drift * epsilon<T> * basis_.norm();
+            const double unknown = tolerance_ * unit_of(locked) + drift * epsilon<T> * basis_.norm();
             if (basis_.h.rank(locked) - basis_.h.rank(basis_.h.value(i)) > unknown) return true;
         }
         return false;

@@ -1,6 +1,7 @@
 // The residuals of eigenpairs, and when they will do.
 #pragma once
 
+#include "layer/blas/threaded.hpp"
 #include "layer/sparse/eigen/problem.hpp"
 
 namespace vok::sparse::eigen {
@@ -8,6 +9,19 @@ namespace vok::sparse::eigen {
 // A value without one right digit is 0 but for rounding errors, of which a long iteration leaves so many times more
 // than may spoil another value.
 constexpr int most_errors_of_zero = 20;
+
+// Each vector loses what it has of those before it, in the product of B. False if B isn't definite.
+template <class T> bool orthogonalize(const Operator<T>& op, T* x, i64 count)
+{
+    const i64 n = op.order();
+    Array<T> images(op.b ? size_t(n * count) : 0), products(size_t(count * count));
+    for (i64 i = 0; i < count && op.b; ++i) op.b->multiply(VOK_SPARSE_NON_TRANSPOSE, x + i * n, images.data() + i * n);
+    threaded::gemm('T', 'N', count, count, n, T(1), x, n, op.b ? images.data() : x, n, T(0), products.data(), count);
+    i64 info = 0;
+    core::potrf('U', count, products.data(), count, &info);
+    if (info == 0) threaded::trsm('R', 'U', 'N', 'N', n, count, T(1), products.data(), count, x, n);
+    return info == 0;
+}
 
 // What the residual of a pair is divided by.
 template <class T> T divisor(T value, const Request& request)

@@ -32,6 +32,8 @@ public:
         for (int move = 0;; ++move) {
             const Pairs<T> found = solve_by_krylov(to_invert_, request);
             replace_from(done, found, pairs);
+            orthogonalize(op_, pairs.vectors.data(), request_.count);
+            for (i64 i = 0; i < request_.count; ++i) normalize(pairs.vectors.data() + i * op_.order(), op_.order());
             const i64 good = compute_residuals(op_, request_, pairs);
             const bool converged = found.outcome == VOK_EV_CONVERGED;
             pairs.outcome = !converged              ? VOK_EV_LIMIT_REACHED
@@ -44,7 +46,7 @@ public:
             }
             // If no better shift is left, a larger basis takes its place.
             const i64 columns = request.basis_size(op_.order());
-            if (converged || columns == op_.order()) break;
+            if (converged || columns == op_.order() || 2 * columns * op_.order() > most_numbers) break;
             if (request.restarts_in_a_crowd == request.limit) request.basis = 2 * columns;
             request.restarts_in_a_crowd = request.limit;
         }
@@ -57,6 +59,7 @@ private:
     // The best distance of the shift from the first value, as a share of the spread of the wanted ones, which counts as
     // so much of the distance at least. Another shift only pays if it is so many times nearer, or further off.
     static constexpr double best_distance = 0.1, least_spread = 0.01, worth_a_move = 4;
+    static constexpr i64 most_numbers = 50'000'000;  // in a basis that grew
     static constexpr i64 restarts_in_a_crowd = 2, restarts_with_a_basis = 50;
     // Eigenvalues of the inverse below so many epsilons of the largest are nothing but rounding errors.
     static constexpr double rounding = 10;
@@ -127,13 +130,13 @@ private:
         for (i64 i = 0; i < count; ++i) {
             T &value = found.values[size_t(i)], *const x = found.vectors.data() + i * n;
             value = more_accurate(factor_.value_of(value), factor_.error_of(value, error), x);
-            normalize(x, n);
             order[size_t(i)] = i;
         }
         std::ranges::sort(order, {}, [&](i64 i) { return factor_.scale * found.values[size_t(i)]; });
         // What is done must come before the rest.
         const auto depth = [&](T value) { return factor_.scale * value; };
-        if (done > 0 && depth(found.values[size_t(order[size_t(done)])]) < depth(pairs.values[size_t(done - 1)])) done = 0;
+        if (done > 0 && depth(found.values[size_t(order[size_t(done)])]) < depth(pairs.values[size_t(done - 1)]))
+            done = 0;
         pairs.values.resize(size_t(count));
         pairs.residuals.resize(size_t(count));
         pairs.vectors.resize(size_t(n * count));
