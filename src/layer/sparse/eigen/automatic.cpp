@@ -30,6 +30,17 @@ template <class T> Pairs<T> solve_by_products(Operator<T>& op, const Request& re
     return solve_by_krylov(with_factor, request);
 }
 
+// Rounding errors of products are as large as those of the largest value. Beside them, a value may have lost most of
+// its digits although its residual looks good; but one that has lost all is a zero.
+template <class T> bool is_doubtful(const Pairs<T>& pairs, const Request& request)
+{
+    const T error = epsilon<T> * pairs.norm;
+    return std::ranges::any_of(pairs.values, [&](T value) {
+        return error > T(request.tolerance()) * divisor(value, request) &&
+               std::abs(value) > most_errors_of_zero * error;
+    });
+}
+
 }  // namespace
 
 template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& request)
@@ -43,7 +54,7 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         } catch (const Failure&) {
             return false;
         }
-        return pairs.outcome == VOK_EV_CONVERGED;
+        return pairs.outcome == VOK_EV_CONVERGED && !is_doubtful(pairs, request);
     };
     if (request.largest && products_suffice(restarts_for_largest)) return pairs;
 
@@ -52,14 +63,20 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         throw Failure{VOK_SPARSE_INTERNAL_ERROR};
     } else {
         ShiftedInverse<T> inverse(op, request);
-        const i64 n = op.order(), columns = request.basis_size(n);
-        const double restart = double(n) * double(columns) * double(columns);
-        const bool fits = fits_memory(inverse.factor().bytes());
-        const double worth = fits ? inverse.factor().operations() / restart / speed_of_factor : double(request.limit);
-        const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == n || !fits;
-        if (has_products && worth >= double(least_restarts) && products_suffice(i64(worth))) return pairs;
-        return fits ? inverse.solve(pairs) : pairs;
+        if (fits_memory(inverse.factor().bytes())) {
+            const double columns = double(request.basis_size(op.order()));
+            const double restart = double(op.order()) * columns * columns;
+            const double worth = inverse.factor().operations() / restart / speed_of_factor;
+            const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
+            if (has_products && worth >= double(least_restarts) && products_suffice(i64(worth))) return pairs;
+            try {
+                return inverse.solve(pairs);
+            } catch (const Failure& failure) {
+                if (failure.status != VOK_SPARSE_NO_MEMORY) throw;
+            }
+        }
     }
+    return solve_by_products(op, request);
 }
 
 template Pairs<float> solve_automatically(Operator<float>&, const Request&);

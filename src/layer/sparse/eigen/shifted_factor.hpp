@@ -47,6 +47,15 @@ public:
     double operations() const { return symbolic().operations; }
     double bytes() const { return double(symbolic().l_ptr.back()) * sizeof(T); }
 
+    Triangle<T> matrix(T shift) const
+    {
+        Triangle<T> sum = sum_;
+        for (size_t i = 0; i < sum.a.size(); ++i) sum.a[i] = a_values_[i] - shift * b_values_[i];
+        return sum;
+    }
+    // B on the same pattern.
+    Triangle<T> weights() const { return {sum_.ia, sum_.ja, b_values_}; }
+
     // False if the matrix isn't definite: then a value lies beyond the shift.
     bool factor(T shift)
     {

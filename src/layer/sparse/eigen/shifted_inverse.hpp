@@ -1,4 +1,8 @@
-// The values at one end of the spectrum of A x = e B x, by the inverse of A - s B for a shift s just beyond that end.
+// The values at one end of the spectrum of A x = e B x, by the inverse of A - s B for a shift s next to them.
+//
+// Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
+// The shift mostly lies below all of them. Where some lie so far out that it suits only these, another one lies behind
+// them.
 #pragma once
 
 #include "layer/sparse/eigen/residuals.hpp"
@@ -11,6 +15,8 @@ public:
     ShiftedInverse(Operator<T>& op, const Request& request)
         : op_(op),
           request_(request),
+          n_(op.order()),
+          count_(request.count),
           factor_(op.a.triangle(), op.b ? op.b->triangle() : Triangle<T>(), scale_for(op, request.largest)),
           to_invert_(op, factor_)
     {
@@ -22,36 +28,12 @@ public:
     Pairs<T> solve(const Pairs<T>& known)
     {
         place_shift(known);
-        Request request = request_;
-        request.largest = request.vectors = true;
-        request.true_residuals = false;
-        request.restarts_in_a_crowd = restarts_in_a_crowd;
-        request.limit = std::min(request_.limit, restarts_with_a_basis);
-        Pairs<T> pairs;
-        i64 done = 0;  // the pairs before this one are final
-        for (int move = 0;; ++move) {
-            const Pairs<T> found = solve_by_krylov(to_invert_, request);
-            replace_from(done, found, pairs);
-            orthogonalize(op_, pairs.vectors.data(), request_.count);
-            for (i64 i = 0; i < request_.count; ++i) normalize(pairs.vectors.data() + i * op_.order(), op_.order());
-            const i64 good = compute_residuals(op_, request_, pairs);
-            const bool converged = found.outcome == VOK_EV_CONVERGED;
-            pairs.outcome = !converged              ? VOK_EV_LIMIT_REACHED
-                            : good < request_.count ? VOK_EV_STAGNATED
-                                                    : VOK_EV_CONVERGED;
-            if (pairs.outcome == VOK_EV_CONVERGED || move == most_moves) break;
-            if (move_shift(found, good, converged ? &done : nullptr)) {
-                while (done > 0 && are_close(pairs.values[size_t(done)], pairs.values[size_t(done - 1)])) --done;
-                continue;
-            }
-            // If no better shift is left, a larger basis takes its place.
-            const i64 columns = request.basis_size(op_.order());
-            if (converged || columns == op_.order() || 2 * columns * op_.order() > most_numbers) break;
-            if (request.restarts_in_a_crowd == request.limit) request.basis = 2 * columns;
-            request.restarts_in_a_crowd = request.limit;
-        }
-        if (request_.largest) pairs.reverse();
-        return pairs;
+        pairs_.values.resize(size_t(count_));
+        pairs_.residuals.resize(size_t(count_));
+        pairs_.vectors.resize(size_t(n_ * count_));
+        pairs_.outcome = search();
+        if (request_.largest) pairs_.reverse();
+        return std::move(pairs_);
     }
 
 private:
@@ -59,8 +41,8 @@ private:
     // The best distance of the shift from the first value, as a share of the spread of the wanted ones, which counts as
     // so much of the distance at least. Another shift only pays if it is so many times nearer, or further off.
     static constexpr double best_distance = 0.1, least_spread = 0.01, worth_a_move = 4;
-    static constexpr i64 most_numbers = 50'000'000;  // in a basis that grew
     static constexpr i64 restarts_in_a_crowd = 2, restarts_with_a_basis = 50;
+    static constexpr i64 most_numbers = 50'000'000;  // in a basis that grew
     // Eigenvalues of the inverse below so many epsilons of the largest are nothing but rounding errors.
     static constexpr double rounding = 10;
     // Values that differ by less than this share come from one shift.
@@ -68,7 +50,7 @@ private:
     // The first shift where A isn't definite, as a share of its usual row, and the factor between it and the next.
     static constexpr double first_distance = 1e-8, next_distance = 100;
 
-    // Brings the usual row near 1, and the wanted end to the bottom.
+    // Brings the usual row near 1.
     static T scale_for(Operator<T>& op, bool largest)
     {
         const T* const sizes = op.row_sizes();
@@ -76,13 +58,15 @@ private:
         return std::ldexp(T(largest ? -1 : 1), std::isnormal(usual) ? -std::ilogb(usual) : 0);
     }
 
+    T scaled(const Pairs<T>& pairs, i64 i) const { return factor_.scale * pairs.values[size_t(i)]; }
+
     // Shifts beyond the end of the spectrum.
     void place_shift(const Pairs<T>& known)
     {
         T first = 0, last = 0;
         if (!known.values.empty()) {
-            first = factor_.scale * known.values.front(), last = factor_.scale * known.values.back();
-            if (request_.largest) std::swap(first, last);
+            first = scaled(known, request_.largest ? count_ - 1 : 0);
+            last = scaled(known, request_.largest ? 0 : count_ - 1);
         }
         if (first >= 0 && factor_.factor(0)) return;
         if (first < 0)
@@ -98,18 +82,46 @@ private:
             require(distance * epsilon<T> < 1 / epsilon<T>, VOK_SPARSE_NOT_SUPPORTED);  // B isn't definite
     }
 
+    // Leaves the pairs in pairs_ and returns the outcome.
+    i64 search()
+    {
+        Request request = request_;
+        request.largest = request.vectors = true;
+        request.true_residuals = false;
+        request.restarts_in_a_crowd = restarts_in_a_crowd;
+        request.limit = std::min(request_.limit, restarts_with_a_basis);
+        i64 done = 0;  // the pairs before this one are final
+        for (int move = 0;; ++move) {
+            Pairs<T> found = solve_by_krylov(to_invert_, request);
+            const Array<T> inverses = found.values;
+            const bool converged = found.outcome == VOK_EV_CONVERGED;
+            factor_.solve_upper(found.vectors.data(), count_);
+            replace_from(done, std::move(found), factor_.shift);
+            i64 good = count_good();
+            if (converged && good == count_) return VOK_EV_CONVERGED;
+            const i64 outcome = converged ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
+            if (move == most_moves) return outcome;
+            if (move_shift(inverses, good, converged ? &done : nullptr)) {
+                while (done > 0 && are_close(pairs_.values[size_t(done)], pairs_.values[size_t(done - 1)])) --done;
+                continue;
+            }
+            if (good > done && solve_behind(good)) return VOK_EV_CONVERGED;
+            // If no better shift is left, a larger basis takes its place.
+            const i64 columns = request.basis_size(n_);
+            if (converged || columns == n_ || 2 * columns * n_ > most_numbers) return outcome;
+            if (request.restarts_in_a_crowd == request.limit) request.basis = 2 * columns;
+            request.restarts_in_a_crowd = request.limit;
+        }
+    }
+
     // A shift suits values of about its distance. True if it moved, to suit the first pair that isn't good yet; where
     // it moved away from good ones, those are done.
-    bool move_shift(const Pairs<T>& found, i64 good, i64* done)
+    bool move_shift(const Array<T>& inverses, i64 good, i64* done)
     {
-        const T largest = found.values.back();
-        const auto distance_of = [&](i64 i) {
-            return 1 / std::max(found.values[found.values.size() - 1 - size_t(i)], T(rounding) * epsilon<T> * largest);
-        };
-        const T nearest = 1 / largest, before = factor_.shift;
-        const i64 last = request_.count - 1;
-        T distance = distance_of(good > 0 ? std::min(good, last) : last) - nearest;
-        distance = T(best_distance) * std::max(distance, T(least_spread) * nearest);
+        const T largest = inverses.back(), nearest = 1 / largest, before = factor_.shift;
+        const i64 suited = good > 0 ? std::min(good, count_ - 1) : count_ - 1;
+        const T inverse = std::max(inverses[size_t(count_ - 1 - suited)], T(rounding) * epsilon<T> * largest);
+        const T distance = T(best_distance) * std::max(1 / inverse - nearest, T(least_spread) * nearest);
         const double ratio = double(nearest / distance);
         if (ratio < worth_a_move && ratio > 1 / worth_a_move) return false;
         factor_beyond(before + nearest, distance, 10);
@@ -120,51 +132,94 @@ private:
 
     static bool are_close(T a, T b) { return std::abs(a - b) < T(close_share) * std::abs(a); }
 
-    // Puts the pairs of the inverse, as the caller's, in the place of those that aren't done. The outermost come first.
-    void replace_from(i64 done, Pairs<T> found, Pairs<T>& pairs)
+    // Finds the pairs from this one on by a shift between them and those before, which are good. As A - s B is
+    // indefinite there, Krylov-Schur takes it for the B of a pencil. Its pivots tell whether as many values lie below
+    // the shift.
+    bool solve_behind(i64 first)
     {
-        const i64 n = op_.order(), count = i64(found.values.size());
-        const T error = epsilon<T> * found.values.back();
-        factor_.solve_upper(found.vectors.data(), count);
-        Array<i64> order(static_cast<size_t>(count));
-        for (i64 i = 0; i < count; ++i) {
-            T &value = found.values[size_t(i)], *const x = found.vectors.data() + i * n;
-            value = more_accurate(factor_.value_of(value), factor_.error_of(value, error), x);
-            order[size_t(i)] = i;
+        const T before = scaled(pairs_, first - 1), after = scaled(pairs_, first), last = scaled(pairs_, count_ - 1);
+        T distance = T(best_distance) * std::max(last - after, epsilon<T> * std::abs(after));
+        for (; distance < (after - before) / 2; distance *= 10) {
+            const T shift = after - distance;
+            Factors<T> factor(factor_.matrix(shift));
+            if (factor.is_singular() || factor.positive_eigenvalues() != n_ - first) continue;
+            const Triangle<T> weights = factor_.weights();
+            const auto a = matrix_of(weights), b = matrix_of(factor.triangle());
+            Operator<T> op(Kind::pencil, *a, b.get(), &factor);
+            Request request = request_;
+            request.count = count_ - first;
+            request.largest = request.vectors = true;
+            request.absolute = request.true_residuals = false;
+            request.limit = std::min(request_.limit, restarts_with_a_basis);
+            Pairs<T> found = solve_by_krylov(op, request);
+            if (found.outcome != VOK_EV_CONVERGED) return false;
+            replace_from(first, std::move(found), shift);
+            const i64 good = count_good();
+            return good == count_ || (good > first && solve_behind(good));
         }
-        std::ranges::sort(order, {}, [&](i64 i) { return factor_.scale * found.values[size_t(i)]; });
+        return false;
+    }
+
+    static auto matrix_of(const Triangle<T>& t)
+    {
+        return eigen::matrix_of(t.order(), t.a.data(), t.ia.data(), t.ja.data(), VOK_SPARSE_UPPER);
+    }
+
+    // The last of those found by an inverse take the place of the pairs from this one on, the lowest first.
+    void replace_from(i64 first, Pairs<T> found, T shift)
+    {
+        const i64 all = std::ssize(found.values), skipped = first + all - count_;
+        const T error = factor_.error_of(1, epsilon<T> * found.values.back());
+        Array<i64> order(static_cast<size_t>(all));
+        std::iota(order.begin(), order.end(), 0);
+        for (i64 i = 0; i < all; ++i) {
+            T& value = found.values[size_t(i)];
+            value = more_accurate((shift + 1 / value) / factor_.scale, error / value / value,
+                                  found.vectors.data() + i * n_);
+        }
+        std::ranges::sort(order, {}, [&](i64 i) { return scaled(found, i); });
         // What is done must come before the rest.
-        const auto depth = [&](T value) { return factor_.scale * value; };
-        if (done > 0 && depth(found.values[size_t(order[size_t(done)])]) < depth(pairs.values[size_t(done - 1)]))
-            done = 0;
-        pairs.values.resize(size_t(count));
-        pairs.residuals.resize(size_t(count));
-        pairs.vectors.resize(size_t(n * count));
-        for (i64 i = done; i < count; ++i) {
-            pairs.values[size_t(i)] = found.values[size_t(order[size_t(i)])];
-            std::copy_n(found.vectors.data() + order[size_t(i)] * n, n, pairs.vectors.data() + i * n);
+        if (first > 0 && scaled(found, order[size_t(skipped)]) < scaled(pairs_, first - 1)) first = count_ - all;
+        for (i64 i = first; i < count_; ++i) {
+            const i64 from = order[size_t(i - count_ + all)];
+            pairs_.values[size_t(i)] = found.values[size_t(from)];
+            std::copy_n(found.vectors.data() + from * n_, n_, pairs_.vectors.data() + i * n_);
         }
     }
 
     // Far from the shift, Rayleigh's quotient has smaller errors than the inverse.
     T more_accurate(T value, T error, const T* x)
     {
-        const i64 n = op_.order();
-        Array<T> image(static_cast<size_t>(n));
+        Array<T> image(static_cast<size_t>(n_));
         op_.a.multiply(VOK_SPARSE_NON_TRANSPOSE, x, image.data());
-        const T energy = core::dot(n, x, 1, image.data(), 1);
+        const T energy = core::dot(n_, x, 1, image.data(), 1);
         T size = 0;
-        for (i64 i = 0; i < n; ++i) size += op_.row_sizes()[i] * x[i] * x[i];
+        for (i64 i = 0; i < n_; ++i) size += op_.row_sizes()[i] * x[i] * x[i];
         if (op_.b) op_.b->multiply(VOK_SPARSE_NON_TRANSPOSE, x, image.data());
-        const T weight = core::dot(n, x, 1, op_.b ? image.data() : x, 1), square = core::dot(n, x, 1, x, 1);
+        const T weight = core::dot(n_, x, 1, op_.b ? image.data() : x, 1), square = core::dot(n_, x, 1, x, 1);
         require(!(weight < epsilon<T> * square), VOK_SPARSE_NOT_SUPPORTED);  // without mass, a value is infinite
         return epsilon<T> * size / weight < error ? energy / weight : value;
     }
 
+    // How many pairs are good before the first that isn't.
+    i64 count_good()
+    {
+        T* const x = pairs_.vectors.data();
+        // What a vector gets of others matters beside a small value, so those of large ones come last.
+        const bool backwards = std::abs(pairs_.values.front()) > std::abs(pairs_.values.back());
+        if (backwards) reverse_columns(x, n_, count_);
+        orthogonalize(op_, x, count_);
+        if (backwards) reverse_columns(x, n_, count_);
+        for (i64 i = 0; i < count_; ++i) normalize(x + i * n_, n_);
+        return compute_residuals(op_, request_, pairs_);
+    }
+
     Operator<T>& op_;
     const Request& request_;
+    const i64 n_, count_;
     ShiftedFactor<T> factor_;
     Operator<T> to_invert_;
+    Pairs<T> pairs_;  // the lowest first
 };
 
 }  // namespace vok::sparse::eigen
