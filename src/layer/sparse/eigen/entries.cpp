@@ -201,14 +201,15 @@ template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
 }
 
 // The result of solve(matrices...). It gets those of single precision as copies in double precision, but for a first
-// try at the upper end, where values are mostly large enough.
+// try at the upper end of a matrix, where values are mostly large enough.
 template <class T, class Solve, class... Matrices>
 Pairs<T> solve_in_enough_precision(const Request& request, const Solve& solve, const Matrices&... matrices)
 {
     if constexpr (std::is_same_v<T, double>) {
         return solve(matrices...);
     } else {
-        if (request.largest) {
+        // Of a pencil, nobody knows how far B's inverse makes rounding errors grow.
+        if (request.largest && sizeof...(matrices) == 1) {
             try {
                 return solve(matrices...);
             } catch (const Failure& failure) {

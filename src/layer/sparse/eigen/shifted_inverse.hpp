@@ -38,6 +38,7 @@ public:
 
 private:
     static constexpr int most_moves = 8;
+    static constexpr i64 spare_digits = 1;  // that estimates must have before the residuals are computed
     // The best distance of the shift from the first value, as a share of the spread of the wanted ones, which counts as
     // so much of the distance at least. Another shift only pays if it is so many times nearer, or further off.
     static constexpr double best_distance = 0.1, least_spread = 0.01, worth_a_move = 4;
@@ -88,6 +89,7 @@ private:
         Request request = request_;
         request.largest = request.vectors = true;
         request.true_residuals = false;
+        request.digits += spare_digits;
         request.restarts_in_a_crowd = restarts_in_a_crowd;
         request.limit = std::min(request_.limit, restarts_with_a_basis);
         i64 done = 0;  // the pairs before this one are final
@@ -105,7 +107,7 @@ private:
                 while (done > 0 && are_close(pairs_.values[size_t(done)], pairs_.values[size_t(done - 1)])) --done;
                 continue;
             }
-            if (good > done && solve_behind(good)) return VOK_EV_CONVERGED;
+            if (good > done && good < count_ && solve_behind(good)) return VOK_EV_CONVERGED;
             // If no better shift is left, a larger basis takes its place.
             const i64 columns = request.basis_size(n_);
             if (converged || columns == n_ || 2 * columns * n_ > most_numbers) return outcome;
