@@ -139,9 +139,10 @@ protected:
 using RealTypes = testing::Types<float, double>;
 TYPED_TEST_SUITE(Dft, RealTypes);
 
-// Primes on both sides of what has its own step, dimensions of length 1, and a size for several threads.
-const Lengths shapes[] = {{1},    {2},    {15},       {64},      {49},     {31},          {37},    {101},
-                          {1000}, {2310}, {8, 4, 16}, {6, 1, 3}, {37, 10}, {12, 9, 5, 2}, {1, 21}, {300, 210}};
+// Primes on both sides of what has its own step, dimensions of length 1 at each place, and a size for several threads.
+const Lengths shapes[] = {{1},    {2},      {15},    {64},       {49},     {31},          {37},
+                          {101},  {1000},   {2310},  {8, 4, 16}, {37, 10}, {12, 9, 5, 2}, {300, 210},
+                          {1, 1}, {256, 1}, {1, 21}, {1, 1, 64}, {1, 700}, {6, 1, 3},     {1, 16, 1, 16}};
 
 TYPED_TEST(Dft, ComplexAgreesWithSumsAndComesBack)
 {
@@ -354,22 +355,23 @@ template <class T> void expect_each_block_by_itself(const Batch& batch, const au
 }
 
 // Lengths for each way: side by side or alone, even or odd, with a step for each factor or a convolution of the
-// line or of its rows; and small blocks.
+// line or of its rows; and small blocks. Of the many lines, those that are interleaved have their values far apart.
 TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
 {
     using R = TypeParam;
     const ThreadCap cap(3);
-    for (const Lengths& lengths :
-         {Lengths{1}, {2},    {6},    {15},   {26},   {37},   {74},   {128},     {250},     {1000},      {1024},
-          {1031},     {1155}, {2062}, {1184}, {4099}, {4, 4}, {1, 7}, {5, 3, 2}, {6, 1, 8}, {16, 12, 10}}) {
+    for (const Lengths& lengths : {Lengths{1}, {2},    {6},         {15},      {26},      {37},        {74},   {128},
+                                   {250},      {1000}, {1024},      {1031},    {1155},    {2062},      {1184}, {4099},
+                                   {4, 4},     {1, 7}, {1, 1, 600}, {5, 3, 2}, {6, 1, 8}, {16, 12, 10}}) {
         std::vector<std::complex<R>> given, spectrum;
         const auto spectrum_of = [&](const std::vector<std::complex<R>>& block) {
             return block == given ? spectrum : spectrum = this->expected(lengths, given = block);
         };
         for (const bool real : {true, false})
             for (const i32 narrow : {0, 1})
-                for (const i64 count : {1, 3, 37})
+                for (const i64 count : {1, 3, 37, 2500})
                     for (const Layout layout : {Layout::close, Layout::with_gaps, Layout::interleaved}) {
+                        if (count > 37 && this->points(lengths) > 26) continue;
                         SCOPED_TRACE(testing::Message() << count << " of " << testing::PrintToString(lengths)
                                                         << (real ? " real" : " complex") << (narrow ? " narrow" : "")
                                                         << " layout " << int(layout));

@@ -101,10 +101,10 @@ template <class P, class R, class From, class To> struct Ends {
         else
             P::write(point.re * scale, y + place, 1, count);
     }
-    // The same for a line of n values.
-    void write(const P& point, i64 place, i64 count, i64 n) const
+    // The same for a line of which so many points are kept.
+    void write(const P& point, i64 place, i64 count, i64 kept) const
     {
-        write(point, place, is_complex<From> ? count : std::min(count, n / 2 + 1 - place));
+        write(point, place, is_complex<From> ? count : std::min(count, kept - place));
     }
 };
 
@@ -133,7 +133,8 @@ template <class R> typename PointMatrix<R>::Shape PointMatrix<R>::shape_of(const
 }
 
 template <class R>
-PointMatrix<R>::PointMatrix(const Shape& shape) : down_(1, shape.rows, shape.lanes), across_(shape.columns, shape.lanes)
+PointMatrix<R>::PointMatrix(const Shape& shape, i64 kept)
+    : down_(1, shape.rows, shape.lanes), across_(shape.columns, shape.lanes), kept_(kept)
 {
     const i64 lanes = shape.lanes, rows = down_.length(), columns = shape.columns;
     is_tile_ = std::max(rows, columns) <= std::min(lanes, longest_side) &&
@@ -169,11 +170,11 @@ void PointMatrix<R>::run(Direction direction, R scale, const From* x, To* y) con
 // A line of a single step isn't worth the transpositions: its points go through registers of their own.
 template <class R>
 template <class From, class To>
-void PointMatrix<R>::run_line(R sign, R scale, const From* x, To* y) const
+[[gnu::flatten]] void PointMatrix<R>::run_line(R sign, R scale, const From* x, To* y) const
 {
     using P = Single<R>;
     const typename P::Vector signs{1, sign}, factors{scale, sign * scale};
-    const i64 n = down_.length(), kept = is_complex<From> ? n : n / 2 + 1;
+    const i64 n = down_.length(), kept = is_complex<From> ? n : kept_;
     const auto load = [=](i64 k) {
         if constexpr (is_complex<From>) {
             P point;
@@ -190,13 +191,29 @@ void PointMatrix<R>::run_line(R sign, R scale, const From* x, To* y) const
     });
 }
 
+// The points behind the middle mirror those before it, and real values are the same forward from their conjugates.
+template <class R>
+[[gnu::flatten]] void PointMatrix<R>::run_step_back(R scale, R first, const R* others, R* y) const
+{
+    using P = Single<R>;
+    const i64 n = down_.length();
+    const auto load = [=](i64 k) {
+        const i64 near = std::min(k, n - k);
+        if (near == 0) return P{{first, 0}};
+        const R* const parts = others + 2 * (near - 1);
+        if (2 * near == n) return P{{parts[0], 0}};
+        return P{{parts[0], k == near ? -parts[1] : parts[1]}};
+    };
+    run_step<largest_factor, P>(down_, load, [=](i64 k, const P& point) { y[k] = point.parts[0] * scale; });
+}
+
 // Whole sides go through the registers, without a loop that takes its time to prepare.
 template <class R>
 template <class P, class From, class To>
 void PointMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
 {
     const Ends<P, R, From, To> ends{sign, scale, x, y};
-    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
+    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : kept_;
     const P* const turns = reinterpret_cast<const P*>(turns_.data());
     P tile[P::lanes];
 #pragma GCC unroll 16
@@ -208,7 +225,7 @@ void PointMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
     const auto load = [&](i64 k) { return tile[k]; };
     if (turns)
         return run_step<P::lanes, P>(across_, load,
-                                     [=](i64 k, const P& point) { ends.write(point, k * rows, rows, rows * columns); });
+                                     [=](i64 k, const P& point) { ends.write(point, k * rows, rows, kept); });
     run_step<P::lanes, P>(across_, load, [&](i64 k, const P& point) { tile[k] = point; });
     transpose(tile);
     for (i64 i = 0; i < rows; ++i) ends.write(tile[i], i * kept, kept);
@@ -219,7 +236,7 @@ template <class P, class From, class To>
 void PointMatrix<R>::run_tiles(R sign, R scale, const From* x, To* y, P* left) const
 {
     const Ends<P, R, From, To> ends{sign, scale, x, y};
-    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
+    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : kept_;
     const i64 wide = ceil_div(columns, P::lanes), high = ceil_div(rows, P::lanes);
     const i64 *const down = down_order_.data(), *const across = across_order_.data();
     P *const right = left + wide * rows + P::lanes, *next = left;
@@ -233,7 +250,7 @@ void PointMatrix<R>::run_tiles(R sign, R scale, const From* x, To* y, P* left) c
         const P* group = right;
         for (i64 i = 0; i < rows; i += P::lanes, group += columns)
             for (i64 k = 0; k < columns; ++k)
-                ends.write(group[across[k]], k * rows + i, std::min(P::lanes, rows - i), rows * columns);
+                ends.write(group[across[k]], k * rows + i, std::min(P::lanes, rows - i), kept);
     } else {
         transpose(columns, rows, left, down, right, same);
         across_.run(reinterpret_cast<R*>(right), high);

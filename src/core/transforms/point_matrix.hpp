@@ -9,11 +9,16 @@ namespace vok::core::fft {
 // columns.
 template <class R> class PointMatrix {
 public:
-    explicit PointMatrix(const Lengths& lengths) : PointMatrix(shape_of(lengths)) {}
+    // Of the spectrum of real values, the first `kept` points of each row are stored.
+    PointMatrix(const Lengths& lengths, i64 kept) : PointMatrix(shape_of(lengths), kept) {}
 
-    // The values adjoin, and the results may take their place. Of the spectrum of real values, the first half of each
-    // row is kept; on the way back it must be whole.
+    // The values adjoin, and the results may take their place. On the way back to real values, the spectrum must be
+    // whole.
     template <class From, class To> void run(Direction direction, R scale, const From* x, To* y) const;
+
+    // The way back for a line of a single step, from its first point and the parts of the others up to the middle.
+    bool is_step() const { return down_.lanes() == 1; }
+    void run_step_back(R scale, R first, const R* others, R* y) const;
 
 private:
     struct Shape {
@@ -22,13 +27,14 @@ private:
         i64 columns, lanes;  // a single lane for run_line
     };
     static Shape shape_of(const Lengths& lengths);
-    explicit PointMatrix(const Shape& shape);
+    PointMatrix(const Shape& shape, i64 kept);
 
     template <class From, class To> void run_line(R sign, R scale, const From* x, To* y) const;
     template <class P, class From, class To> void run_tile(R sign, R scale, const From* x, To* y) const;
     template <class P, class From, class To> void run_tiles(R sign, R scale, const From* x, To* y, P* points) const;
 
     Plan<R> down_, across_;
+    i64 kept_;
     bool is_tile_;                          // both sides fit into the lanes, and have a single step
     Array<i64> down_order_, across_order_;  // with some more places behind the end
     Array<R> turns_;                        // Points, for a line only
