@@ -8,6 +8,7 @@
 #include "core/transforms/copies.hpp"
 #include "core/transforms/engine.hpp"
 #include "core/transforms/lanes.hpp"
+#include "core/transforms/short_lines.hpp"
 
 namespace vok::core::fft {
 
@@ -153,6 +154,11 @@ void transform_real_lines(const vok_dft_node& top, const Axes& axes, From* x, To
     set.each_group(
         {top.hooks}, x, y, width, [&] { return Workspace<R>(width / plan.lanes() * plan.room()); },
         [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
+            const i64 taken = run_short_lines(plan, scale, from, to, count);
+            if (taken == count) return;
+            from = from.from(taken);
+            to = to.from(taken);
+            count -= taken;
             const Groups<R> group{workspace, plan.lanes(), plan.room()};
             group.load(forward ? n : half, from, count);
             for (i64 line = 0; line < count; line += plan.lanes(), workspace += plan.room())

@@ -2,6 +2,7 @@
 
 #include "common/scalar.hpp"
 #include "core/transforms/lanes.hpp"
+#include "core/transforms/short_lines.hpp"
 #include "core/transforms/tile.hpp"
 
 namespace vok::core::fft {
@@ -197,6 +198,10 @@ template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lan
 template <class R>
 void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const
 {
+    const i64 taken = turns ? 0 : run_short_lines(plan, direction, scale, from.from(first), to.from(first), count);
+    if (taken == count) return;
+    first += taken;
+    count -= taken;
     const Groups<R> groups{workspace, plan.lanes(), plan.room()};
     groups.load(plan.length(), from.from(first), count);
     plan.run(workspace, ceil_div(count, groups.lanes));

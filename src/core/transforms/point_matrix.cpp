@@ -21,30 +21,41 @@ template <class R> struct Single {
     friend Single operator+(const Single& a, const Single& b) { return {a.parts + b.parts}; }
     friend Single operator-(const Single& a, const Single& b) { return {a.parts - b.parts}; }
     friend Single operator*(const Single& a, R factor) { return {a.parts * factor}; }
+    friend Single operator*(const Single& a, const Complex<R>& w)
+    {
+        return {a.parts * w.real() + __builtin_shufflevector(a.parts, a.parts, 1, 0) * Vector{-w.imag(), w.imag()}};
+    }
     friend Single times_minus_i(const Single& a)
     {
         return {__builtin_shufflevector(a.parts, a.parts, 1, 0) * Vector{1, -1}};
     }
 };
 
-// Takes the points of a line whose plan has one step or none from load(k), and hands their transforms to
+// Takes the points of a line that fits into the registers from load(k, n), and hands their transforms to
 // store(k, point). Lines longer than `longest` don't come here.
 template <i64 longest, class P, class R, class Load, class Store>
-void run_step(const Plan<R>& plan, const Load& load, const Store& store)
+void run_short(const Plan<R>& plan, const Load& load, const Store& store)
 {
-    if (plan.steps().empty()) return store(0, load(0));
-    with_radix(plan.length(), [&, roots = plan.steps().front().roots.data()](auto fixed_radix) {
-        constexpr i64 room = fixed_radix ? fixed_radix : largest_factor;
-        if constexpr (room <= longest) {
-            const i64 radix = fixed_radix ? fixed_radix : plan.length();
-            P a[room];
-#pragma GCC unroll 8
-            for (i64 k = 0; k < radix; ++k) a[k] = load(k);
-            butterfly<fixed_radix>(radix, roots, a);
-#pragma GCC unroll 8
-            for (i64 k = 0; k < radix; ++k) store(k, a[k]);
+    const i64 n = plan.length();
+    const Step<R>* const steps = plan.steps().data();
+    const bool known = with_short_length(n, [&](auto constant) {
+        constexpr i64 length = constant;
+        if constexpr (length <= longest) {
+            P a[length];
+#pragma GCC unroll 16
+            for (i64 k = 0; k < length; ++k) a[k] = load(k, length);
+            short_line<length>(steps, a);
+#pragma GCC unroll 16
+            for (i64 k = 0; k < length; ++k) store(k, a[k]);
         }
     });
+    if constexpr (longest >= largest_factor) {
+        if (known) return;
+        P a[largest_factor];
+        for (i64 k = 0; k < n; ++k) a[k] = load(k, n);
+        butterfly<0>(n, steps->roots.data(), a);
+        for (i64 k = 0; k < n; ++k) store(k, a[k]);
+    }
 }
 
 // A square of as many points as there are lanes.
@@ -116,7 +127,7 @@ template <class R> typename PointMatrix<R>::Shape PointMatrix<R>::shape_of(const
     const bool is_line = lengths.size() == 1;
     i64 n = 1, least = INT64_MAX;
     for (const i64 length : lengths) n *= length;
-    if (is_line && step_count(n) <= 1) return {is_line, lengths, 1, 1};
+    if (is_line && (step_count(n) <= 1 || with_short_length(n, [](auto) {}))) return {is_line, lengths, 1, 1};
     Shape best{};
     for (const i64 lanes : {i64(32 / sizeof(R)), lanes_of_processor<R>()})
         for (i64 columns = 1; columns <= n; ++columns) {
@@ -175,7 +186,7 @@ template <class From, class To>
     using P = Single<R>;
     const typename P::Vector signs{1, sign}, factors{scale, sign * scale};
     const i64 n = down_.length(), kept = is_complex<From> ? n : kept_;
-    const auto load = [=](i64 k) {
+    const auto load = [=](i64 k, i64) {
         if constexpr (is_complex<From>) {
             P point;
             std::memcpy(&point, x + k, sizeof(P));
@@ -184,7 +195,7 @@ template <class From, class To>
             return P{{x[k], 0}};
         }
     };
-    run_step<largest_factor, P>(down_, load, [=](i64 k, P point) {
+    run_short<largest_factor, P>(down_, load, [=](i64 k, P point) {
         if (k >= kept) return;
         point.parts *= factors;
         std::memcpy(static_cast<void*>(y + k), &point, sizeof(To));
@@ -192,19 +203,17 @@ template <class From, class To>
 }
 
 // The points behind the middle mirror those before it, and real values are the same forward from their conjugates.
-template <class R>
-[[gnu::flatten]] void PointMatrix<R>::run_step_back(R scale, R first, const R* others, R* y) const
+template <class R> [[gnu::flatten]] void PointMatrix<R>::run_step_back(R scale, R first, const R* others, R* y) const
 {
     using P = Single<R>;
-    const i64 n = down_.length();
-    const auto load = [=](i64 k) {
+    const auto load = [=](i64 k, i64 n) {
         const i64 near = std::min(k, n - k);
         if (near == 0) return P{{first, 0}};
         const R* const parts = others + 2 * (near - 1);
         if (2 * near == n) return P{{parts[0], 0}};
         return P{{parts[0], k == near ? -parts[1] : parts[1]}};
     };
-    run_step<largest_factor, P>(down_, load, [=](i64 k, const P& point) { y[k] = point.parts[0] * scale; });
+    run_short<largest_factor, P>(down_, load, [=](i64 k, const P& point) { y[k] = point.parts[0] * scale; });
 }
 
 // Whole sides go through the registers, without a loop that takes its time to prepare.
@@ -218,15 +227,15 @@ void PointMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
     P tile[P::lanes];
 #pragma GCC unroll 16
     for (P& point : tile) point = P{};  // not by the slow instruction that clears an array
-    run_step<P::lanes, P>(
-        down_, [=](i64 i) { return ends.read(i * columns, columns); },
+    run_short<P::lanes, P>(
+        down_, [=](i64 i, i64) { return ends.read(i * columns, columns); },
         [&](i64 i, const P& point) { tile[i] = turns ? point * turns[i] : point; });
     transpose(tile);
-    const auto load = [&](i64 k) { return tile[k]; };
+    const auto load = [&](i64 k, i64) { return tile[k]; };
     if (turns)
-        return run_step<P::lanes, P>(across_, load,
-                                     [=](i64 k, const P& point) { ends.write(point, k * rows, rows, kept); });
-    run_step<P::lanes, P>(across_, load, [&](i64 k, const P& point) { tile[k] = point; });
+        return run_short<P::lanes, P>(across_, load,
+                                      [=](i64 k, const P& point) { ends.write(point, k * rows, rows, kept); });
+    run_short<P::lanes, P>(across_, load, [&](i64 k, const P& point) { tile[k] = point; });
     transpose(tile);
     for (i64 i = 0; i < rows; ++i) ends.write(tile[i], i * kept, kept);
 }

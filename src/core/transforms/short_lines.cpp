@@ -1,0 +1,116 @@
+#include "core/transforms/short_lines.hpp"
+
+#include <ranges>
+
+#include "core/transforms/butterflies.hpp"
+
+namespace vok::core::fft {
+
+namespace {
+
+// Calls body(length, type, x, y) with a constant length, a Point's type and the places of each register of lines.
+// Returns how many lines these are.
+template <class R, class From, class To, class Body>
+i64 each_register(i64 length, i64 lanes, const Lines<From>& from, const Lines<To>& to, i64 count, const Body& body)
+{
+    const i64 whole = from.distance == 1 && to.distance == 1 ? count - count % lanes : 0;
+    if (whole == 0) return 0;
+    const bool is_short = with_short_length(length, [&](auto constant) {
+        with_lanes<R>(lanes, [=]<class P>(P* type) {
+            for (i64 line = 0; line < whole; line += P::lanes) body(constant, type, from.x + line, to.x + line);
+        });
+    });
+    return is_short ? whole : 0;
+}
+
+// Real lines of an even length are transformed as complex ones of half of it. Calls run(is_odd) with a constant, for
+// those whose points fit into the registers.
+template <class Run> i64 with_parity(i64 length, const Run& run)
+{
+    constexpr i64 longest = 16;
+    if (length > longest) return 0;
+    return length % 2 ? run(std::true_type()) : run(std::false_type());
+}
+
+// Whether a complex line of this length stands for a real one there.
+constexpr bool occurs(bool is_odd, i64 length) { return is_odd ? length % 2 == 1 : length <= 8; }
+
+}  // namespace
+
+template <class R>
+i64 run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Lines<Complex<R>>& from,
+                    const Lines<Complex<R>>& to, i64 count)
+{
+    // Backward, the result is the forward one read from behind.
+    const bool backward = direction == Direction::backward;
+    const i64 in = from.step, out = backward ? -to.step : to.step, end = backward ? plan.length() * to.step : 0;
+    const auto run = [=, steps = plan.steps().data()]<class P>(auto constant, P*, const Complex<R>* x, Complex<R>* y) {
+        constexpr i64 length = constant;
+        P a[length];
+#pragma GCC unroll 16
+        for (i64 k = 0; k < length; ++k) a[k] = P::read(x + k * in, 1, P::lanes);
+        short_line<length>(steps, a);
+        (a[0] * scale).write(y, 1, P::lanes);
+#pragma GCC unroll 16
+        for (i64 k = 1; k < length; ++k) (a[k] * scale).write(y + end + k * out, 1, P::lanes);
+    };
+    return each_register<R>(plan.length(), plan.lanes(), from, to, count, run);
+}
+
+template <class R>
+i64 run_short_lines(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Complex<R>>& to, i64 count)
+{
+    return with_parity(plan.length(), [&](auto is_odd) {
+        const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
+                             auto constant, P*, const R* x, Complex<R>* y) {
+            constexpr i64 length = constant, stored = is_odd ? length / 2 + 1 : length + 1;
+            if constexpr (occurs(is_odd, length)) {
+                const auto value = [=](i64 k) { return P::read(x + k * in, 1, P::lanes); };
+                P a[length + 1];
+#pragma GCC unroll 16
+                for (i64 k = 0; k < length; ++k) a[k] = is_odd ? P::real(value(k)) : P{value(2 * k), value(2 * k + 1)};
+                short_line<length>(steps, a);
+                if (!is_odd) untangle_line(length, std::views::iota(i64(0)), length, turns, a, a);
+#pragma GCC unroll 16
+                for (i64 k = 0; k < stored; ++k) (a[k] * scale).write(y + k * out, 1, P::lanes);
+            }
+        };
+        return each_register<R>(is_odd ? plan.length() : plan.length() / 2, plan.lanes(), from, to, count, run);
+    });
+}
+
+template <class R>
+i64 run_short_lines(const RealPlan<R>& plan, R scale, const Lines<Complex<R>>& from, const Lines<R>& to, i64 count)
+{
+    return with_parity(plan.length(), [&](auto is_odd) {
+        const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
+                             auto constant, P*, const Complex<R>* x, R* y) {
+            constexpr i64 length = constant, stored = is_odd ? length / 2 + 1 : length + 1;
+            if constexpr (occurs(is_odd, length)) {
+                const auto write = [=](const auto& value, i64 k) { P::write(value * scale, y + k * out, 1, P::lanes); };
+                P a[length + 1];
+#pragma GCC unroll 16
+                for (i64 k = 0; k < stored; ++k) a[k] = P::read(x + k * in, 1, P::lanes);
+                is_odd ? mirror_line(length, a, a) : tangle_line(length, turns, a, a);
+                short_line<length>(steps, a);
+#pragma GCC unroll 16
+                for (i64 k = 0; k < length; ++k) {
+                    const P& point = a[(length - k) % length];
+                    write(point.re, is_odd ? k : 2 * k);
+                    if (!is_odd) write(point.im, 2 * k + 1);
+                }
+            }
+        };
+        return each_register<R>(is_odd ? plan.length() : plan.length() / 2, plan.lanes(), from, to, count, run);
+    });
+}
+
+#define SHORT_LINES(R)                                                                                             \
+    template i64 run_short_lines(const Plan<R>&, Direction, R, const Lines<Complex<R>>&, const Lines<Complex<R>>&, \
+                                 i64);                                                                             \
+    template i64 run_short_lines(const RealPlan<R>&, R, const Lines<R>&, const Lines<Complex<R>>&, i64);           \
+    template i64 run_short_lines(const RealPlan<R>&, R, const Lines<Complex<R>>&, const Lines<R>&, i64);
+SHORT_LINES(float)
+SHORT_LINES(double)
+
+}  // namespace vok::core::fft
