@@ -4,6 +4,7 @@
 #include <bit>
 #include <cmath>
 #include <type_traits>
+#include <utility>
 
 #include "core/transforms/lanes.hpp"
 #include "core/transforms/plan.hpp"
@@ -141,13 +142,14 @@ template <i64 length, class P, class R> void short_line(const Step<R>* steps, P*
 }
 
 // Calls body(length) with a constant, for the lengths that short_line is compiled for. Returns whether this is one.
+template <class Body, i64... each> bool with_one_of(std::integer_sequence<i64, each...>, i64 length, const Body& body)
+{
+    return ((length == each && (body(std::integral_constant<i64, each>()), true)) || ...);
+}
 template <class Body> bool with_short_length(i64 length, const Body& body)
 {
-    return [&]<i64... each>(std::integer_sequence<i64, each...>)
-    {
-        return ((length == each && (body(std::integral_constant<i64, each>()), true)) || ...);
-    }
-    (std::integer_sequence<i64, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 14, 15, 16>());
+    using Lengths = std::integer_sequence<i64, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 14, 15, 16>;
+    return with_one_of(Lengths(), length, body);
 }
 
 // From a real line of 2 * half values, transformed as complex ones (see untangle), to its spectrum and back. The two

@@ -56,7 +56,7 @@ SingleBlock<R>::SingleBlock(const vok_dft_node& top, bool real)
 
 template <class R> void SingleBlock<R>::transform_back(R scale, const C* x, R* y) const
 {
-    if (mirrored_.size() == 1 && kept_ < length_)
+    if (mirrored_.size() == 1 && kept_ == length_ / 2 + 1)
         return transform_line_back(scale, x->real(), reinterpret_cast<const R*>(x + 1), y);
     const i64 n = length_, half = n / 2;
     Room<C> whole;
@@ -77,7 +77,7 @@ template <class R> void SingleBlock<R>::transform_back(R scale, const C* x, R* y
 
 template <class R> void SingleBlock<R>::transform_line_back(R scale, R first, const R* others, R* y) const
 {
-    if (matrix_.is_step()) return matrix_.run_step_back(scale, first, others, y);
+    if (matrix_.is_short()) return matrix_.run_back(scale, first, others, y);
     const i64 n = length_;
     Room<C> whole;
     C* const line = whole.values();
