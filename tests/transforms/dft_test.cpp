@@ -225,7 +225,8 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
     using R = TypeParam;
     using C = std::complex<R>;
     const ThreadCap cap(3);
-    for (const auto& [n, count] : {std::pair<i64, i64>{1, 11}, {2, 11}, {9, 11}, {16, 5000}, {66, 1}, {75, 1}}) {
+    for (const auto& [n, count] :
+         {std::pair<i64, i64>{1, 11}, {2, 11}, {9, 11}, {16, 5000}, {5, 1}, {12, 1}, {66, 1}, {75, 1}}) {
         const auto descriptor = create({n}, true, VOK_DFT_IN_PLACE);
         descriptor->batch = {count, n, n};
         descriptor->node->user_backward_scale = 1 / double(n);
@@ -355,7 +356,7 @@ template <class T> void expect_each_block_by_itself(const Batch& batch, const au
 }
 
 // Lengths for each way: side by side or alone, even or odd, with a step for each factor or a convolution of the
-// line or of its rows; and small blocks. Of the many lines, those that are interleaved have their values far apart.
+// line or of its rows; and small blocks.
 TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
 {
     using R = TypeParam;
@@ -369,9 +370,8 @@ TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
         };
         for (const bool real : {true, false})
             for (const i32 narrow : {0, 1})
-                for (const i64 count : {1, 3, 37, 2500})
+                for (const i64 count : {1, 3, 37})
                     for (const Layout layout : {Layout::close, Layout::with_gaps, Layout::interleaved}) {
-                        if (count > 37 && this->points(lengths) > 26) continue;
                         SCOPED_TRACE(testing::Message() << count << " of " << testing::PrintToString(lengths)
                                                         << (real ? " real" : " complex") << (narrow ? " narrow" : "")
                                                         << " layout " << int(layout));
@@ -382,6 +382,27 @@ TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
                             expect_each_block_by_itself<std::complex<R>>({lengths, count, layout}, spectrum_of,
                                                                          this->near(lengths));
                     }
+    }
+}
+
+// The lengths that fit into the registers have code of their own, alone and side by side. These lines' values lie so
+// far apart that no cache holds one until its neighbour's turn.
+TYPED_TEST(Dft, ShortLines)
+{
+    using R = TypeParam;
+    for (i64 n = 1; n <= 17; ++n) {
+        const Lengths lengths{n};
+        const auto spectrum_of = [&](const std::vector<std::complex<R>>& line) {
+            return this->expected(lengths, line);
+        };
+        for (const i32 narrow : {0, 1})
+            for (const i64 count : {1, 2500}) {
+                SCOPED_TRACE(testing::Message() << count << " of " << n << (narrow ? " narrow" : ""));
+                vok_core_test_use_narrow_vectors(narrow);
+                const Batch batch{lengths, count, Layout::interleaved};
+                expect_each_block_by_itself<R>(batch, spectrum_of, this->near(lengths));
+                expect_each_block_by_itself<std::complex<R>>(batch, spectrum_of, this->near(lengths));
+            }
     }
 }
 
