@@ -225,8 +225,16 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
     using R = TypeParam;
     using C = std::complex<R>;
     const ThreadCap cap(3);
-    for (const auto& [n, count] :
-         {std::pair<i64, i64>{1, 11}, {2, 11}, {9, 11}, {16, 5000}, {5, 1}, {12, 1}, {66, 1}, {75, 1}}) {
+    for (const auto& [n, count] : {std::pair<i64, i64>{1, 11},
+                                   {2, 11},
+                                   {9, 11},
+                                   {7, 40},
+                                   {12, 40},
+                                   {16, 5000},
+                                   {5, 1},
+                                   {12, 1},
+                                   {66, 1},
+                                   {75, 1}}) {
         const auto descriptor = create({n}, true, VOK_DFT_IN_PLACE);
         descriptor->batch = {count, n, n};
         descriptor->node->user_backward_scale = 1 / double(n);
@@ -249,6 +257,22 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
         expect_near(y, x, this->near({n}));
         ASSERT_EQ(Routines<R>::forward(descriptor, y.data()), 0);
         expect_near(y, packed, this->near({n}));
+
+        // The same value by value in turns.
+        const auto interleaved = [n = n, count = count](const std::vector<R>& lines) {
+            std::vector<R> result;
+            for (i64 k = 0; k < n; ++k)
+                for (i64 line = 0; line < count; ++line) result.push_back(lines[size_t(line * n + k)]);
+            return result;
+        };
+        descriptor->dimension[0].in_stride = count;
+        descriptor->batch.in_distance = 1;
+        ASSERT_EQ(Routines<R>::commit_line(descriptor->node), 0);
+        y = interleaved(x);
+        ASSERT_EQ(Routines<R>::forward(descriptor, y.data()), 0);
+        expect_near(y, interleaved(packed), this->near({n}));
+        ASSERT_EQ(Routines<R>::backward(descriptor, y.data()), 0);
+        expect_near(y, interleaved(x), this->near({n}));
     }
     const auto plane = create({4, 4}, true, VOK_DFT_IN_PLACE);
     ASSERT_EQ(Routines<R>::commit(plane->node, true), 0);

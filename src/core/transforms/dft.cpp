@@ -137,6 +137,42 @@ void transform_axes(const vok_dft_node* node, size_t index, Team team, Direction
     }
 }
 
+// Real lines side by side, and the first halves of their spectra. A spectrum of real values is packed.
+template <class R, class From, class To>
+void transform_real_groups(const vok_dft_node& top, const LineSet& set, Direction direction, From* x, To* y)
+{
+    constexpr bool packed = std::is_same_v<From, To>;
+    const bool forward = direction == Direction::forward;
+    const RealPlan<R>& plan = *engine_of<R>(top).real_plan;
+    const R scale = scale_of<R>(top, direction);
+    const i64 lanes = plan.lanes(), room = plan.room(), n = top.length, spectrum = packed ? n : n / 2 + 1;
+    const i64 width = lines_at_once<R>(n, lanes, room, set.input(x), set.output(y));
+    set.each_group(
+        {top.hooks}, x, y, width, [&] { return Workspace<R>(width / lanes * room); },
+        [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
+            i64 taken = 0;
+            if constexpr (!is_complex<From>)
+                if (forward) taken = run_short_forward(plan, scale, from, to, count);
+            if constexpr (!is_complex<To>)
+                if (!forward) taken = run_short_backward(plan, scale, from, to, count);
+            if (taken == count) return;
+            from = from.from(taken);
+            to = to.from(taken);
+            count -= taken;
+            // One Vector on, all values of a packed spectrum but the first stand where their points have them.
+            const i64 shift = packed && !forward ? lanes : 0;
+            Groups<R>{workspace + shift, lanes, room}.load(forward ? n : spectrum, from, count);
+            for (i64 line = 0; line < count; line += lanes) {
+                R* const points = workspace + line / lanes * room;
+                if (shift) std::copy_n(points + shift, lanes, points);
+                forward ? plan.forward(points) : plan.backward(points);
+            }
+            const i64* const order = packed ? plan.packed_order() : plan.point_order();
+            Groups<R>{workspace, lanes, room}.store(forward ? spectrum : n, forward ? order : plan.value_order(), scale,
+                                                    to, count);
+        });
+}
+
 // Dimension 0, from real values to complex ones or back.
 template <class R, class From, class To>
 void transform_real_lines(const vok_dft_node& top, const Axes& axes, From* x, To* y)
@@ -148,23 +184,7 @@ void transform_real_lines(const vok_dft_node& top, const Axes& axes, From* x, To
     if (engine.real_single)
         return each_single_line<R>(top, {top.hooks}, set, engine.real_single->room(), x, y,
                                    [&](Team own, auto... lines) { engine.real_single->run(own, scale, lines...); });
-    const RealPlan<R>& plan = *engine.real_plan;
-    const i64 n = top.length, half = n / 2 + 1;
-    const i64 width = lines_at_once<R>(n, plan.lanes(), plan.room(), set.input(x), set.output(y));
-    set.each_group(
-        {top.hooks}, x, y, width, [&] { return Workspace<R>(width / plan.lanes() * plan.room()); },
-        [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
-            const i64 taken = run_short_lines(plan, scale, from, to, count);
-            if (taken == count) return;
-            from = from.from(taken);
-            to = to.from(taken);
-            count -= taken;
-            const Groups<R> group{workspace, plan.lanes(), plan.room()};
-            group.load(forward ? n : half, from, count);
-            for (i64 line = 0; line < count; line += plan.lanes(), workspace += plan.room())
-                forward ? plan.forward(workspace) : plan.backward(workspace);
-            group.store(forward ? half : n, forward ? plan.point_order() : plan.value_order(), scale, to, count);
-        });
+    transform_real_groups<R>(top, set, forward ? Direction::forward : Direction::backward, x, y);
 }
 
 template <class R> void transform_real(const vok_dft_node& top, R* x, Complex<R>* y, i64 count)
@@ -220,23 +240,7 @@ template <class R> void transform_packed(const vok_dft_node& top, Direction dire
         return each_single_line<R>(
             top, team, set, engine.real_single->packed_room(), x, y,
             [&](Team own, auto... lines) { engine.real_single->run_packed(own, direction, scale, lines...); });
-    const RealPlan<R>& plan = *engine.real_plan;
-    set.each_group(
-        team, x, y, plan.lanes(), [&] { return Workspace<R>(plan.room()); },
-        [&, n = top.length](Lines<R> from, Lines<R> to, i64 count, R* workspace) {
-            const i64 lanes = plan.lanes();
-            if (direction == Direction::forward) {
-                Groups<R>{workspace, lanes}.load(n, from, count);
-                plan.forward(workspace);
-                Groups<R>{workspace, lanes}.store(n, plan.packed_order(), scale, to, count);
-            } else {
-                // One Vector on, all values but the first stand where their points have them.
-                Groups<R>{workspace + lanes, lanes}.load(n, from, count);
-                std::copy_n(workspace + lanes, lanes, workspace);
-                plan.backward(workspace);
-                Groups<R>{workspace, lanes}.store(n, plan.value_order(), scale, to, count);
-            }
-        });
+    transform_real_groups<R>(top, set, direction, x, y);
 }
 
 template <class R, class From, class To>

@@ -228,8 +228,10 @@ LINES(float, Complex<float>)
 LINES(double, double)
 LINES(double, Complex<double>)
 #define AT_ONCE(R, From, To) template i64 lines_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&);
+AT_ONCE(float, float, float)
 AT_ONCE(float, float, Complex<float>)
 AT_ONCE(float, Complex<float>, float)
+AT_ONCE(double, double, double)
 AT_ONCE(double, double, Complex<double>)
 AT_ONCE(double, Complex<double>, double)
 template class Turns<float>;

@@ -32,6 +32,28 @@ template <class Run> i64 with_parity(i64 length, const Run& run)
     return length % 2 ? run(std::true_type()) : run(std::false_type());
 }
 
+// Point k of the spectrum of n real values. In a packed one, its parts stand at 2 k - 1 and 2 k, as far as there are
+// any.
+template <i64 n, class P, class Spectrum> P read_point(i64 k, const Spectrum* x, i64 step)
+{
+    const auto read = [=](i64 place) { return P::read(x + place * step, 1, P::lanes); };
+    if constexpr (is_complex<Spectrum>)
+        return read(k);
+    else
+        return k == 0 || 2 * k == n ? P::real(read(k ? n - 1 : 0)) : P{read(2 * k - 1), read(2 * k)};
+}
+
+template <i64 n, class P, class Spectrum> void write_point(const P& point, i64 k, Spectrum* y, i64 step)
+{
+    const auto write = [=](const auto& value, i64 place) { P::write(value, y + place * step, 1, P::lanes); };
+    if constexpr (is_complex<Spectrum>) {
+        write(point, k);
+    } else {
+        write(point.re, k ? 2 * k - 1 : 0);
+        if (k && 2 * k < n) write(point.im, 2 * k);
+    }
+}
+
 // Whether a complex line of this length stands for a real one there.
 constexpr bool occurs(bool is_odd, i64 length) { return is_odd ? length % 2 == 1 : length <= 8; }
 
@@ -57,12 +79,12 @@ i64 run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Lin
     return each_register<R>(plan.length(), plan.lanes(), from, to, count, run);
 }
 
-template <class R>
-i64 run_short_lines(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Complex<R>>& to, i64 count)
+template <class R, class Spectrum>
+i64 run_short_forward(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Spectrum>& to, i64 count)
 {
     return with_parity(plan.length(), [&](auto is_odd) {
         const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
-                             auto constant, P*, const R* x, Complex<R>* y) {
+                             auto constant, P*, const R* x, Spectrum* y) {
             constexpr i64 length = constant, stored = is_odd ? length / 2 + 1 : length + 1;
             if constexpr (occurs(is_odd, length)) {
                 const auto value = [=](i64 k) { return P::read(x + k * in, 1, P::lanes); };
@@ -72,25 +94,25 @@ i64 run_short_lines(const RealPlan<R>& plan, R scale, const Lines<R>& from, cons
                 short_line<length>(steps, a);
                 if (!is_odd) untangle_line(length, std::views::iota(i64(0)), length, turns, a, a);
 #pragma GCC unroll 16
-                for (i64 k = 0; k < stored; ++k) (a[k] * scale).write(y + k * out, 1, P::lanes);
+                for (i64 k = 0; k < stored; ++k) write_point<is_odd ? length : 2 * length>(a[k] * scale, k, y, out);
             }
         };
         return each_register<R>(is_odd ? plan.length() : plan.length() / 2, plan.lanes(), from, to, count, run);
     });
 }
 
-template <class R>
-i64 run_short_lines(const RealPlan<R>& plan, R scale, const Lines<Complex<R>>& from, const Lines<R>& to, i64 count)
+template <class R, class Spectrum>
+i64 run_short_backward(const RealPlan<R>& plan, R scale, const Lines<Spectrum>& from, const Lines<R>& to, i64 count)
 {
     return with_parity(plan.length(), [&](auto is_odd) {
         const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
-                             auto constant, P*, const Complex<R>* x, R* y) {
+                             auto constant, P*, const Spectrum* x, R* y) {
             constexpr i64 length = constant, stored = is_odd ? length / 2 + 1 : length + 1;
             if constexpr (occurs(is_odd, length)) {
                 const auto write = [=](const auto& value, i64 k) { P::write(value * scale, y + k * out, 1, P::lanes); };
                 P a[length + 1];
 #pragma GCC unroll 16
-                for (i64 k = 0; k < stored; ++k) a[k] = P::read(x + k * in, 1, P::lanes);
+                for (i64 k = 0; k < stored; ++k) a[k] = read_point < is_odd ? length : 2 * length, P > (k, x, in);
                 is_odd ? mirror_line(length, a, a) : tangle_line(length, turns, a, a);
                 short_line<length>(steps, a);
 #pragma GCC unroll 16
@@ -105,11 +127,13 @@ i64 run_short_lines(const RealPlan<R>& plan, R scale, const Lines<Complex<R>>& f
     });
 }
 
+#define SPECTRUM(R, Spectrum)                                                                            \
+    template i64 run_short_forward(const RealPlan<R>&, R, const Lines<R>&, const Lines<Spectrum>&, i64); \
+    template i64 run_short_backward(const RealPlan<R>&, R, const Lines<Spectrum>&, const Lines<R>&, i64);
 #define SHORT_LINES(R)                                                                                             \
     template i64 run_short_lines(const Plan<R>&, Direction, R, const Lines<Complex<R>>&, const Lines<Complex<R>>&, \
                                  i64);                                                                             \
-    template i64 run_short_lines(const RealPlan<R>&, R, const Lines<R>&, const Lines<Complex<R>>&, i64);           \
-    template i64 run_short_lines(const RealPlan<R>&, R, const Lines<Complex<R>>&, const Lines<R>&, i64);
+    SPECTRUM(R, R) SPECTRUM(R, Complex<R>)
 SHORT_LINES(float)
 SHORT_LINES(double)
 

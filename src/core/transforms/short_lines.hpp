@@ -11,11 +11,11 @@ namespace vok::core::fft {
 template <class R>
 i64 run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Lines<std::complex<R>>& from,
                     const Lines<std::complex<R>>& to, i64 count);
-template <class R>
-i64 run_short_lines(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<std::complex<R>>& to,
-                    i64 count);
-template <class R>
-i64 run_short_lines(const RealPlan<R>& plan, R scale, const Lines<std::complex<R>>& from, const Lines<R>& to,
-                    i64 count);
+
+// Real lines and their spectra: the complex first halves, or packed real values.
+template <class R, class Spectrum>
+i64 run_short_forward(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Spectrum>& to, i64 count);
+template <class R, class Spectrum>
+i64 run_short_backward(const RealPlan<R>& plan, R scale, const Lines<Spectrum>& from, const Lines<R>& to, i64 count);
 
 }  // namespace vok::core::fft
