@@ -23,13 +23,23 @@ i64 each_register(i64 length, i64 lanes, const Lines<From>& from, const Lines<To
     return is_short ? whole : 0;
 }
 
-// Real lines of an even length are transformed as complex ones of half of it. Calls run(is_odd) with a constant, for
-// those whose points fit into the registers.
-template <class Run> i64 with_parity(i64 length, const Run& run)
+// The same for real lines: body(is_odd, length, type, x, y). Those of an even length are transformed as complex ones of
+// half of it.
+template <class R, class From, class To, class Body>
+i64 each_real_register(const RealPlan<R>& plan, const Lines<From>& from, const Lines<To>& to, i64 count,
+                       const Body& body)
 {
     constexpr i64 longest = 16;
-    if (length > longest) return 0;
-    return length % 2 ? run(std::true_type()) : run(std::false_type());
+    const i64 n = plan.length();
+    if (n > longest) return 0;
+    const auto run = [&](auto is_odd) {
+        return each_register<R>(is_odd ? n : n / 2, plan.lanes(), from, to, count,
+                                [=](auto length, auto* type, From* x, To* y) {
+                                    if constexpr (is_odd ? length % 2 == 1 : length <= longest / 2)
+                                        body(is_odd, length, type, x, y);
+                                });
+    };
+    return n % 2 ? run(std::true_type()) : run(std::false_type());
 }
 
 // Point k of the spectrum of n real values. In a packed one, its parts stand at 2 k - 1 and 2 k, as far as there are
@@ -53,9 +63,6 @@ template <i64 n, class P, class Spectrum> void write_point(const P& point, i64 k
         if (k && 2 * k < n) write(point.im, 2 * k);
     }
 }
-
-// Whether a complex line of this length stands for a real one there.
-constexpr bool occurs(bool is_odd, i64 length) { return is_odd ? length % 2 == 1 : length <= 8; }
 
 }  // namespace
 
@@ -82,49 +89,41 @@ i64 run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Lin
 template <class R, class Spectrum>
 i64 run_short_forward(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Spectrum>& to, i64 count)
 {
-    return with_parity(plan.length(), [&](auto is_odd) {
-        const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
-                             auto constant, P*, const R* x, Spectrum* y) {
-            constexpr i64 length = constant, stored = is_odd ? length / 2 + 1 : length + 1;
-            if constexpr (occurs(is_odd, length)) {
-                const auto value = [=](i64 k) { return P::read(x + k * in, 1, P::lanes); };
-                P a[length + 1];
+    const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
+                         auto is_odd, auto constant, P*, const R* x, Spectrum* y) {
+        constexpr i64 length = constant, n = is_odd ? length : 2 * length;
+        const auto value = [=](i64 k) { return P::read(x + k * in, 1, P::lanes); };
+        P a[length + 1];
 #pragma GCC unroll 16
-                for (i64 k = 0; k < length; ++k) a[k] = is_odd ? P::real(value(k)) : P{value(2 * k), value(2 * k + 1)};
-                short_line<length>(steps, a);
-                if (!is_odd) untangle_line(length, std::views::iota(i64(0)), length, turns, a, a);
+        for (i64 k = 0; k < length; ++k) a[k] = is_odd ? P::real(value(k)) : P{value(2 * k), value(2 * k + 1)};
+        short_line<length>(steps, a);
+        if (!is_odd) untangle_line(length, std::views::iota(i64(0)), length, turns, a, a);
 #pragma GCC unroll 16
-                for (i64 k = 0; k < stored; ++k) write_point<is_odd ? length : 2 * length>(a[k] * scale, k, y, out);
-            }
-        };
-        return each_register<R>(is_odd ? plan.length() : plan.length() / 2, plan.lanes(), from, to, count, run);
-    });
+        for (i64 k = 0; k <= n / 2; ++k) write_point<n>(a[k] * scale, k, y, out);
+    };
+    return each_real_register(plan, from, to, count, run);
 }
 
 template <class R, class Spectrum>
 i64 run_short_backward(const RealPlan<R>& plan, R scale, const Lines<Spectrum>& from, const Lines<R>& to, i64 count)
 {
-    return with_parity(plan.length(), [&](auto is_odd) {
-        const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
-                             auto constant, P*, const Spectrum* x, R* y) {
-            constexpr i64 length = constant, stored = is_odd ? length / 2 + 1 : length + 1;
-            if constexpr (occurs(is_odd, length)) {
-                const auto write = [=](const auto& value, i64 k) { P::write(value * scale, y + k * out, 1, P::lanes); };
-                P a[length + 1];
+    const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
+                         auto is_odd, auto constant, P*, const Spectrum* x, R* y) {
+        constexpr i64 length = constant, n = is_odd ? length : 2 * length;
+        const auto write = [=](const auto& value, i64 k) { P::write(value * scale, y + k * out, 1, P::lanes); };
+        P a[length + 1];
 #pragma GCC unroll 16
-                for (i64 k = 0; k < stored; ++k) a[k] = read_point < is_odd ? length : 2 * length, P > (k, x, in);
-                is_odd ? mirror_line(length, a, a) : tangle_line(length, turns, a, a);
-                short_line<length>(steps, a);
+        for (i64 k = 0; k <= n / 2; ++k) a[k] = read_point<n, P>(k, x, in);
+        is_odd ? mirror_line(length, a, a) : tangle_line(length, turns, a, a);
+        short_line<length>(steps, a);
 #pragma GCC unroll 16
-                for (i64 k = 0; k < length; ++k) {
-                    const P& point = a[(length - k) % length];
-                    write(point.re, is_odd ? k : 2 * k);
-                    if (!is_odd) write(point.im, 2 * k + 1);
-                }
-            }
-        };
-        return each_register<R>(is_odd ? plan.length() : plan.length() / 2, plan.lanes(), from, to, count, run);
-    });
+        for (i64 k = 0; k < length; ++k) {
+            const P& point = a[(length - k) % length];
+            write(point.re, is_odd ? k : 2 * k);
+            if (!is_odd) write(point.im, 2 * k + 1);
+        }
+    };
+    return each_real_register(plan, from, to, count, run);
 }
 
 #define SPECTRUM(R, Spectrum)                                                                            \
