@@ -139,9 +139,10 @@ protected:
 using RealTypes = testing::Types<float, double>;
 TYPED_TEST_SUITE(Dft, RealTypes);
 
-// Primes on both sides of what has its own step, dimensions of length 1, and a size for several threads.
-const Lengths shapes[] = {{1},    {2},    {15},       {64},      {49},     {31},          {37},    {101},
-                          {1000}, {2310}, {8, 4, 16}, {6, 1, 3}, {37, 10}, {12, 9, 5, 2}, {1, 21}, {300, 210}};
+// Primes on both sides of what has its own step, dimensions of length 1 at each place, and a size for several threads.
+const Lengths shapes[] = {{1},    {2},      {15},    {64},       {49},     {31},          {37},
+                          {101},  {1000},   {2310},  {8, 4, 16}, {37, 10}, {12, 9, 5, 2}, {300, 210},
+                          {1, 1}, {256, 1}, {1, 21}, {1, 1, 64}, {1, 700}, {6, 1, 3},     {1, 16, 1, 16}};
 
 TYPED_TEST(Dft, ComplexAgreesWithSumsAndComesBack)
 {
@@ -224,7 +225,16 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
     using R = TypeParam;
     using C = std::complex<R>;
     const ThreadCap cap(3);
-    for (const auto& [n, count] : {std::pair<i64, i64>{1, 11}, {2, 11}, {9, 11}, {16, 5000}, {66, 1}, {75, 1}}) {
+    for (const auto& [n, count] : {std::pair<i64, i64>{1, 11},
+                                   {2, 11},
+                                   {9, 11},
+                                   {7, 40},
+                                   {12, 40},
+                                   {16, 5000},
+                                   {5, 1},
+                                   {12, 1},
+                                   {66, 1},
+                                   {75, 1}}) {
         const auto descriptor = create({n}, true, VOK_DFT_IN_PLACE);
         descriptor->batch = {count, n, n};
         descriptor->node->user_backward_scale = 1 / double(n);
@@ -247,6 +257,22 @@ TYPED_TEST(Dft, PackedRealsAndBatchesOfLines)
         expect_near(y, x, this->near({n}));
         ASSERT_EQ(Routines<R>::forward(descriptor, y.data()), 0);
         expect_near(y, packed, this->near({n}));
+
+        // The same value by value in turns.
+        const auto interleaved = [n = n, count = count](const std::vector<R>& lines) {
+            std::vector<R> result;
+            for (i64 k = 0; k < n; ++k)
+                for (i64 line = 0; line < count; ++line) result.push_back(lines[size_t(line * n + k)]);
+            return result;
+        };
+        descriptor->dimension[0].in_stride = count;
+        descriptor->batch.in_distance = 1;
+        ASSERT_EQ(Routines<R>::commit_line(descriptor->node), 0);
+        y = interleaved(x);
+        ASSERT_EQ(Routines<R>::forward(descriptor, y.data()), 0);
+        expect_near(y, interleaved(packed), this->near({n}));
+        ASSERT_EQ(Routines<R>::backward(descriptor, y.data()), 0);
+        expect_near(y, interleaved(x), this->near({n}));
     }
     const auto plane = create({4, 4}, true, VOK_DFT_IN_PLACE);
     ASSERT_EQ(Routines<R>::commit(plane->node, true), 0);
@@ -359,9 +385,9 @@ TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
 {
     using R = TypeParam;
     const ThreadCap cap(3);
-    for (const Lengths& lengths :
-         {Lengths{1}, {2},    {6},    {15},   {26},   {37},   {74},   {128},     {250},     {1000},      {1024},
-          {1031},     {1155}, {2062}, {1184}, {4099}, {4, 4}, {1, 7}, {5, 3, 2}, {6, 1, 8}, {16, 12, 10}}) {
+    for (const Lengths& lengths : {Lengths{1}, {2},    {6},         {15},      {26},      {37},        {74},   {128},
+                                   {250},      {1000}, {1024},      {1031},    {1155},    {2062},      {1184}, {4099},
+                                   {4, 4},     {1, 7}, {1, 1, 600}, {5, 3, 2}, {6, 1, 8}, {16, 12, 10}}) {
         std::vector<std::complex<R>> given, spectrum;
         const auto spectrum_of = [&](const std::vector<std::complex<R>>& block) {
             return block == given ? spectrum : spectrum = this->expected(lengths, given = block);
@@ -380,6 +406,27 @@ TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
                             expect_each_block_by_itself<std::complex<R>>({lengths, count, layout}, spectrum_of,
                                                                          this->near(lengths));
                     }
+    }
+}
+
+// The lengths that fit into the registers have code of their own, alone and side by side. These lines' values lie so
+// far apart that no cache holds one until its neighbour's turn.
+TYPED_TEST(Dft, ShortLines)
+{
+    using R = TypeParam;
+    for (i64 n = 1; n <= 17; ++n) {
+        const Lengths lengths{n};
+        const auto spectrum_of = [&](const std::vector<std::complex<R>>& line) {
+            return this->expected(lengths, line);
+        };
+        for (const i32 narrow : {0, 1})
+            for (const i64 count : {1, 2500}) {
+                SCOPED_TRACE(testing::Message() << count << " of " << n << (narrow ? " narrow" : ""));
+                vok_core_test_use_narrow_vectors(narrow);
+                const Batch batch{lengths, count, Layout::interleaved};
+                expect_each_block_by_itself<R>(batch, spectrum_of, this->near(lengths));
+                expect_each_block_by_itself<std::complex<R>>(batch, spectrum_of, this->near(lengths));
+            }
     }
 }
 

@@ -15,6 +15,21 @@ struct Axis {
     i64 length, in, out;
 };
 
+// The dimension behind a node's. Those of one point are left out, as nothing happens along them.
+inline const vok_dft_node* next_dimension(const vok_dft_node& node)
+{
+    const vok_dft_node* next = node.next;
+    while (next && next->length == 1) next = next->next;
+    return next;
+}
+
+// The first dimension. Real lines keep theirs, whose spectrum is cut in half.
+inline const vok_dft_node& first_dimension(const vok_dft_node& top, bool real)
+{
+    const vok_dft_node* const next = real || top.length != 1 ? nullptr : next_dimension(top);
+    return next ? *next : top;
+}
+
 // The dimensions of a transform and the batch behind them. A short transform has no time for the allocator.
 class Axes {
 public:
@@ -44,6 +59,7 @@ class LineSet {
 public:
     LineSet(const Axes& axes, size_t index) : along_(axes[index])
     {
+        if (along_.length == 1) along_.in = along_.out = 0;  // so that they go by their neighbours, not by themselves
         Axes others;
         for (size_t i = 0; i < axes.size(); ++i)
             if (i != index && axes[i].length != 1) others.insert(axes[i]);

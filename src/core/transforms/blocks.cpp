@@ -1,6 +1,7 @@
 #include "core/transforms/blocks.hpp"
 
 #include "common/scalar.hpp"
+#include "core/transforms/axes.hpp"
 #include "core/transforms/lanes.hpp"
 
 namespace vok::core::fft {
@@ -14,21 +15,24 @@ constexpr i64 most_bytes = 512 << 10;
 // where they use more than half of all lanes.
 constexpr double least_filled = 0.6;
 
-template <class T> constexpr i64 values_each = is_complex<T> ? 2 : 1;
-
 }  // namespace
 
 Lengths lengths_of(const vok_dft_node& top)
 {
     Lengths lengths;
-    for (const vok_dft_node* node = &top; node; node = node->next) lengths.push_back(node->length);
+    for (const vok_dft_node* node = &top; node; node = next_dimension(*node)) lengths.push_back(node->length);
     return lengths;
 }
 
-BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*stride, i64 distance, bool joined)
-    : length(length), step(top.*stride), distance(distance)
+i64 kept_points(const vok_dft_node& top, bool real)
 {
-    for (const vok_dft_node* node = top.next; node; node = node->next) {
+    return real && top.length > 1 ? top.length / 2 + 1 : first_dimension(top, false).length;
+}
+
+BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*stride, i64 distance, bool joined)
+    : length(length), step(first_dimension(top, false).*stride), distance(distance)
+{
+    for (const vok_dft_node* node = next_dimension(first_dimension(top, false)); node; node = next_dimension(*node)) {
         const size_t inner = starts.size();
         if (joined && inner == 1 && node->*stride == this->length * step)
             this->length *= node->length;
@@ -42,10 +46,10 @@ BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*str
 
 template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
 {
-    if (!top.next || top.count < lanes / 2) return false;
+    if (!next_dimension(top) || top.count < lanes / 2) return false;
     const i64 most_points = most_bytes / (2 * lanes * i64(sizeof(R)));
     i64 points = 1;
-    for (const vok_dft_node* node = &top; node; node = node->next) {
+    for (const vok_dft_node* node = &top; node; node = next_dimension(*node)) {
         if (node->length > most_points / points || has_large_factor(node->length)) return false;
         points *= node->length;
     }
@@ -57,8 +61,8 @@ template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64
 template <class R>
 Blocks<R>::Blocks(const vok_dft_node& top, bool real, i64 lanes)
     : lanes_(lanes),
-      in_(top, top.length, &vok_dft_node::in_stride, top.in_distance, true),
-      out_(top, real ? top.length / 2 + 1 : top.length, &vok_dft_node::out_stride, top.out_distance, true)
+      in_(top, kept_points(top, false), &vok_dft_node::in_stride, top.in_distance, true),
+      out_(top, kept_points(top, real), &vok_dft_node::out_stride, top.out_distance, true)
 {
     const Lengths lengths = lengths_of(top);
     for (const i64 length : lengths) points_ *= length;

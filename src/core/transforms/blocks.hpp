@@ -11,9 +11,14 @@ namespace vok::core::fft {
 // Of all dimensions.
 Lengths lengths_of(const vok_dft_node& top);
 
+// How many points of each row are stored in a spectrum. Where real rows have a single value, all points along the next
+// dimension are.
+i64 kept_points(const vok_dft_node& top, bool real);
+
 // How the blocks lie: as rows of evenly spaced values that start at these places, with a distance to the next block.
 struct BlockRows {
-    // Along the first dimension lie so many values. Rows that adjoin may be joined to longer ones.
+    // Along the first dimension of more than one point lie so many values. Rows that adjoin may be joined to longer
+    // ones.
     BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*stride, i64 distance, bool joined);
 
     i64 length, step, distance;

@@ -1,8 +1,10 @@
 // Short transforms of Points (lanes.hpp) in the registers, from which the plans are made.
 #pragma once
 
+#include <bit>
 #include <cmath>
 #include <type_traits>
+#include <utility>
 
 #include "core/transforms/lanes.hpp"
 #include "core/transforms/plan.hpp"
@@ -100,6 +102,92 @@ template <class Body> void with_radix(i64 radix, const Body& body)
             return body(std::integral_constant<i64, 8>());
         default:
             return body(std::integral_constant<i64, 0>());
+    }
+}
+
+// Odd factors first, and eights last, where they need no twiddles. Two fours are quicker than an eight and a two.
+constexpr i64 next_radix(i64 length)
+{
+    for (i64 radix = 3; radix <= largest_factor; radix += 2)
+        if (length % radix == 0) return radix;
+    return length == 2 ? 2 : std::countr_zero(uint64_t(length)) % 3 ? 4 : 8;
+}
+
+// A line that fits into the registers, with the steps of its plan: one or two. The points stay in their order.
+template <i64 length, class P, class R> void short_line(const Step<R>* steps, P* a)
+{
+    constexpr i64 radix = next_radix(length), rest = length / radix;
+    if constexpr (length == radix) {
+        butterfly<radix>(radix, steps->roots.data(), a);
+    } else if constexpr (length > 1) {
+        P columns[length];
+#pragma GCC unroll 8
+        for (i64 p = 0; p < rest; ++p) {
+            P column[radix];
+#pragma GCC unroll 8
+            for (i64 j = 0; j < radix; ++j) column[j] = a[p + rest * j];
+            butterfly<radix>(radix, steps->roots.data(), column);
+#pragma GCC unroll 8
+            for (i64 k = 0; k < radix; ++k)
+                columns[k * rest + p] = p && k ? column[k] * steps->twiddles[p * (radix - 1) + k - 1] : column[k];
+        }
+#pragma GCC unroll 8
+        for (i64 k = 0; k < radix; ++k) {
+            P* const row = columns + k * rest;
+            butterfly<rest>(rest, steps[1].roots.data(), row);
+#pragma GCC unroll 8
+            for (i64 q = 0; q < rest; ++q) a[k + radix * q] = row[q];
+        }
+    }
+}
+
+// Calls body(length) with a constant, for the lengths that short_line is compiled for. Returns whether this is one.
+template <class Body, i64... each> bool with_one_of(std::integer_sequence<i64, each...>, i64 length, const Body& body)
+{
+    return ((length == each && (body(std::integral_constant<i64, each>()), true)) || ...);
+}
+template <class Body> bool with_short_length(i64 length, const Body& body)
+{
+    using Lengths = std::integer_sequence<i64, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 12, 14, 15, 16>;
+    return with_one_of(Lengths(), length, body);
+}
+
+// From a real line of 2 * half values, transformed as complex ones (see untangle), to its spectrum and back. The two
+// may stand in one place.
+template <class P, class Order, class R>
+void untangle_line(i64 half, const Order& order, i64 last, const Complex<R>* turns, const P* x, P* spectrum)
+{
+    const P first = x[order[0]];
+    spectrum[order[0]] = P::real(first.re + first.im);
+    spectrum[last] = P::real(first.re - first.im);
+    for (i64 k = 1; k <= half / 2; ++k) {
+        P low = x[order[k]] * R(0.5), high = x[order[half - k]] * R(0.5);
+        untangle(low, high, turns[k]);
+        spectrum[order[k]] = low;
+        spectrum[order[half - k]] = high;
+    }
+}
+
+template <class P, class R> void tangle_line(i64 half, const Complex<R>* turns, const P* spectrum, P* x)
+{
+    const P first = spectrum[0], last = spectrum[half];
+    x[0] = {first.re + last.re, first.re - last.re};
+    for (i64 k = 1; k <= half / 2; ++k) {
+        P low = spectrum[k], high = spectrum[half - k];
+        untangle(low, high, std::conj(turns[k]));
+        x[k] = low;
+        x[half - k] = high;
+    }
+}
+
+// The spectrum of a real line of n values, an odd number, from its first half.
+template <class P> void mirror_line(i64 n, const P* spectrum, P* x)
+{
+    x[0] = P::real(spectrum[0].re);
+    for (i64 k = 1; k <= n / 2; ++k) {
+        const P point = spectrum[k];
+        x[k] = point;
+        x[n - k] = conjugated(point);
     }
 }
 

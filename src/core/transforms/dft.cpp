@@ -8,6 +8,7 @@
 #include "core/transforms/copies.hpp"
 #include "core/transforms/engine.hpp"
 #include "core/transforms/lanes.hpp"
+#include "core/transforms/short_lines.hpp"
 
 namespace vok::core::fft {
 
@@ -31,7 +32,7 @@ Axes axes_of(const vok_dft_node& top, i64 count, Direction direction)
         return direction == Direction::forward ? Axis{length, in, out} : Axis{length, out, in};
     };
     Axes axes;
-    for (const vok_dft_node* node = &top; node; node = node->next)
+    for (const vok_dft_node* node = &top; node; node = next_dimension(*node))
         axes.push_back(axis(node->length, node->in_stride, node->out_stride));
     axes.push_back(axis(count, top.in_distance, top.out_distance));
     return axes;
@@ -124,14 +125,52 @@ void transform_axis(const vok_dft_node& node, Team team, Direction direction, co
         [&](auto from, auto to, i64 count, R* workspace) { sweep.run(from, to, 0, count, workspace); });
 }
 
-// Along all dimensions from this node's on. The first of them goes from x to y, the others stay there.
+// Along all dimensions from this node's on, which is number `index` of the axes. The first of them goes from x to y,
+// the others stay there.
 template <class R>
-void transform_axes(const vok_dft_node* node, Team team, Direction direction, Axes& axes, Complex<R>* x, Complex<R>* y)
+void transform_axes(const vok_dft_node* node, size_t index, Team team, Direction direction, Axes& axes, Complex<R>* x,
+                    Complex<R>* y)
 {
-    for (; node; node = node->next, x = y) {
-        transform_axis(*node, team, direction, LineSet(axes, size_t(node->index)), x, y);
+    for (; node; node = next_dimension(*node), ++index, x = y) {
+        transform_axis(*node, team, direction, LineSet(axes, index), x, y);
         for (Axis& axis : axes) axis.in = axis.out;
     }
+}
+
+// Real lines side by side, and the first halves of their spectra. A spectrum of real values is packed.
+template <class R, class From, class To>
+void transform_real_groups(const vok_dft_node& top, const LineSet& set, Direction direction, From* x, To* y)
+{
+    constexpr bool packed = std::is_same_v<From, To>;
+    const bool forward = direction == Direction::forward;
+    const RealPlan<R>& plan = *engine_of<R>(top).real_plan;
+    const R scale = scale_of<R>(top, direction);
+    const i64 lanes = plan.lanes(), room = plan.room(), n = top.length, spectrum = packed ? n : n / 2 + 1;
+    const i64 width = lines_at_once<R>(n, lanes, room, set.input(x), set.output(y));
+    set.each_group(
+        {top.hooks}, x, y, width, [&] { return Workspace<R>(width / lanes * room); },
+        [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
+            i64 taken = 0;
+            if constexpr (!is_complex<From>)
+                if (forward) taken = run_short_forward(plan, scale, from, to, count);
+            if constexpr (!is_complex<To>)
+                if (!forward) taken = run_short_backward(plan, scale, from, to, count);
+            if (taken == count) return;
+            from = from.from(taken);
+            to = to.from(taken);
+            count -= taken;
+            // One Vector on, all values of a packed spectrum but the first stand where their points have them.
+            const i64 shift = packed && !forward ? lanes : 0;
+            Groups<R>{workspace + shift, lanes, room}.load(forward ? n : spectrum, from, count);
+            for (i64 line = 0; line < count; line += lanes) {
+                R* const points = workspace + line / lanes * room;
+                if (shift) std::copy_n(points + shift, lanes, points);
+                forward ? plan.forward(points) : plan.backward(points);
+            }
+            const i64* const order = packed ? plan.packed_order() : plan.point_order();
+            Groups<R>{workspace, lanes, room}.store(forward ? spectrum : n, forward ? order : plan.value_order(), scale,
+                                                    to, count);
+        });
 }
 
 // Dimension 0, from real values to complex ones or back.
@@ -145,26 +184,18 @@ void transform_real_lines(const vok_dft_node& top, const Axes& axes, From* x, To
     if (engine.real_single)
         return each_single_line<R>(top, {top.hooks}, set, engine.real_single->room(), x, y,
                                    [&](Team own, auto... lines) { engine.real_single->run(own, scale, lines...); });
-    const RealPlan<R>& plan = *engine.real_plan;
-    const i64 n = top.length, half = n / 2 + 1;
-    set.each_group(
-        {top.hooks}, x, y, plan.lanes(), [&] { return Workspace<R>(plan.room()); },
-        [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
-            const Groups<R> group{workspace, plan.lanes()};
-            group.load(forward ? n : half, from, count);
-            forward ? plan.forward(workspace) : plan.backward(workspace);
-            group.store(forward ? half : n, forward ? plan.point_order() : plan.value_order(), scale, to, count);
-        });
+    transform_real_groups<R>(top, set, forward ? Direction::forward : Direction::backward, x, y);
 }
 
 template <class R> void transform_real(const vok_dft_node& top, R* x, Complex<R>* y, i64 count)
 {
     Axes axes = axes_of(top, count, Direction::forward);
     transform_real_lines<R>(top, axes, x, y);
-    if (!top.next) return;
+    const vok_dft_node* const next = next_dimension(top);
+    if (!next) return;
     axes[0].length = top.length / 2 + 1;
     for (Axis& axis : axes) axis.in = axis.out;
-    transform_axes(top.next, {top.hooks}, Direction::forward, axes, y, y);
+    transform_axes(next, 1, {top.hooks}, Direction::forward, axes, y, y);
 }
 
 template <class R> void transform_real(const vok_dft_node& top, Complex<R>* x, R* y, i64 count)
@@ -173,7 +204,8 @@ template <class R> void transform_real(const vok_dft_node& top, Complex<R>* x, R
     inner[0].length = top.length / 2 + 1;
 
     // The input stays as it is, so that all dimensions but one work on a copy.
-    const bool copied = top.next && static_cast<const void*>(x) != y;
+    const vok_dft_node* const next = next_dimension(top);
+    const bool copied = next && static_cast<const void*>(x) != y;
     i64 size = 1;
     for (Axis& axis : inner) {
         axis.out = copied ? size : axis.in;
@@ -181,7 +213,7 @@ template <class R> void transform_real(const vok_dft_node& top, Complex<R>* x, R
     }
     Array<Complex<R>> copy(copied ? size : 0);
     Complex<R>* const spectrum = copied ? copy.data() : x;
-    transform_axes(top.next, {top.hooks}, Direction::backward, inner, x, spectrum);
+    transform_axes(next, 1, {top.hooks}, Direction::backward, inner, x, spectrum);
     for (size_t i = 0; i < axes.size(); ++i) axes[i].in = inner[i].in;
     transform_real_lines<R>(top, axes, spectrum, y);
 }
@@ -192,7 +224,8 @@ template <class R> bool goes_singly(const vok_dft_node& top, Direction direction
 {
     constexpr i64 few = 3;
     const EngineOf<R>& engine = engine_of<R>(top);
-    return engine.single_block && (direction == Direction::forward || !engine.real_plan || top.next || count <= few);
+    return engine.single_block &&
+           (direction == Direction::forward || !engine.real_plan || next_dimension(top) || count <= few);
 }
 
 // Real values to real values, one dimension: a line of n holds Re 0, Re 1, Im 1, Re 2 ... of its spectrum.
@@ -207,23 +240,7 @@ template <class R> void transform_packed(const vok_dft_node& top, Direction dire
         return each_single_line<R>(
             top, team, set, engine.real_single->packed_room(), x, y,
             [&](Team own, auto... lines) { engine.real_single->run_packed(own, direction, scale, lines...); });
-    const RealPlan<R>& plan = *engine.real_plan;
-    set.each_group(
-        team, x, y, plan.lanes(), [&] { return Workspace<R>(plan.room()); },
-        [&, n = top.length](Lines<R> from, Lines<R> to, i64 count, R* workspace) {
-            const i64 lanes = plan.lanes();
-            if (direction == Direction::forward) {
-                Groups<R>{workspace, lanes}.load(n, from, count);
-                plan.forward(workspace);
-                Groups<R>{workspace, lanes}.store(n, plan.packed_order(), scale, to, count);
-            } else {
-                // One Vector on, all values but the first stand where their points have them.
-                Groups<R>{workspace + lanes, lanes}.load(n, from, count);
-                std::copy_n(workspace + lanes, lanes, workspace);
-                plan.backward(workspace);
-                Groups<R>{workspace, lanes}.store(n, plan.value_order(), scale, to, count);
-            }
-        });
+    transform_real_groups<R>(top, set, direction, x, y);
 }
 
 template <class R, class From, class To>
@@ -259,15 +276,16 @@ template <Direction direction, class From, class To> i32 compute(const vok_dft_n
             return VOK_DFT_NOT_SUPPORTED;
     }
     return status_of([&] {
+        const vok_dft_node& first = first_dimension(top, from_real || to_real);
         if constexpr (from_real && to_real) {
             transform_packed(top, direction, x, y, count);
-        } else if (engine_of<R>(top).blocks || goes_singly<R>(top, direction, count)) {
-            transform_blocks<R>(top, direction, x, y, count);
+        } else if (engine_of<R>(first).blocks || goes_singly<R>(first, direction, count)) {
+            transform_blocks<R>(first, direction, x, y, count);
         } else if constexpr (from_real || to_real) {
             transform_real(top, x, y, count);
         } else {
-            Axes axes = x == y ? replaced_axes_of(top, count) : axes_of(top, count, direction);
-            transform_axes(&top, {top.hooks}, direction, axes, x, y);
+            Axes axes = x == y ? replaced_axes_of(first, count) : axes_of(first, count, direction);
+            transform_axes(&first, 0, {top.hooks}, direction, axes, x, y);
         }
     });
 }
@@ -361,11 +379,12 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
         for (vok_dft_node* node = top; node; node = node->next) {
             const i64 lines = points / node->length * std::max<i64>(top->count, 1), lanes = lanes_of_processor<R>();
             EngineOf<R>& engine = install_engine<R>(*node, lines, real && node == top);
-            if (node != top) continue;
-            if (Blocks<R>::suits(*top, real, lanes))
-                engine.blocks.emplace(*top, real, lanes);
-            else if (SingleBlock<R>::suits(*top, real, lanes, engine.single || engine.real_single))
-                engine.single_block.emplace(*top, real);
+            node->hooks = top->hooks;
+            if (node != &first_dimension(*top, real)) continue;
+            if (Blocks<R>::suits(*node, real, lanes))
+                engine.blocks.emplace(*node, real, lanes);
+            else if (SingleBlock<R>::suits(*node, real, lanes, engine.single || engine.real_single))
+                engine.single_block.emplace(*node, real);
         }
     });
 }

@@ -118,6 +118,7 @@ template <class R, int bytes> struct Point {
         if (step != 1) return {read(parts, 2 * step, count), read(parts + 1, 2 * step, count)};
         return from_pairs(read(parts, 1, 2 * count), read(parts + lanes, 1, 2 * count - lanes), EachLane());
     }
+    static void write(const Point& point, Complex<R>* x, i64 step, i64 count) { point.write(x, step, count); }
     void write(Complex<R>* x, i64 step, i64 count) const
     {
         R* const parts = reinterpret_cast<R*>(x);

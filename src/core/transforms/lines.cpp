@@ -1,6 +1,8 @@
 #include "core/transforms/lines.hpp"
 
+#include "common/scalar.hpp"
 #include "core/transforms/lanes.hpp"
+#include "core/transforms/short_lines.hpp"
 #include "core/transforms/tile.hpp"
 
 namespace vok::core::fft {
@@ -11,17 +13,22 @@ namespace {
 constexpr i64 far_bytes = 64 << 10;
 
 // Far neighbours share the way: so many bytes are fetched from each place, as long as all fit into the second cache.
-constexpr i64 band_bytes = 256, cached_bytes = 512 << 10;
+constexpr i64 band_bytes = 512, cached_bytes = 512 << 10;
+template <class T> constexpr i64 band_lines = band_bytes / i64(sizeof(T));
 
 // No processor foresees steps across pages: each place is asked for so many steps before its turn.
 constexpr i64 steps_ahead = 12;
+
+// What holds one value of each line of a group.
+template <class P, class T> using Register = std::conditional_t<is_complex<T>, P, typename P::Vector>;
 
 template <class T> bool is_far(i64 n, const Lines<T>& lines)
 {
     return lines.distance == 1 && n * std::abs(lines.step) * i64(sizeof(T)) > far_bytes;
 }
 
-template <class T> void prefetch(const T* x, i64 count)
+// Inline, or the compiler takes out the calls: they have no result.
+template <class T> [[gnu::always_inline]] inline void prefetch(const T* x, i64 count)
 {
     const char* const first = reinterpret_cast<const char*>(x);
     const i64 bytes = count * i64(sizeof(T));
@@ -39,9 +46,9 @@ template <i64 edge, class Tile> void each_tile(i64 n, i64 count, const Tile& til
 }
 
 // Lines of adjoining values go through the registers in square tiles.
-template <class P, class R> void load_tiles(i64 n, const R* x, i64 distance, i64 count, P* points)
+template <class P, class R> void load_tiles(i64 n, const R* x, i64 distance, i64 count, void* registers)
 {
-    auto* const vectors = reinterpret_cast<typename P::Vector*>(points);
+    auto* const vectors = static_cast<typename P::Vector*>(registers);
     each_tile<P::lanes>(n, count, [=](i64 first, i64 values, i64 lines) {
         typename P::Vector rows[P::lanes] = {};
 #pragma GCC unroll 16
@@ -73,76 +80,82 @@ void store_tiles(i64 n, const VectorOf& vector, R* x, i64 distance, i64 count)
 // Calls move(k, group, place, distance, lines) for each point of each group, with constants in the usual cases.
 template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& lines, i64 count, const Move& move)
 {
-    const i64 whole = lines.distance == 1 ? count / P::lanes : 0;
     if (!is_far(n, lines)) {
-        for (i64 group = 0; group < whole; ++group)
-            for (i64 k = 0; k < n; ++k) move(k, group, lines.x + group * P::lanes + k * lines.step, 1, P::lanes);
-        for (i64 line = whole * P::lanes; line < count; line += P::lanes)
+        const i64 whole = lines.distance == 1 ? count - count % P::lanes : 0;
+        for (i64 line = 0; line < whole; line += P::lanes)
+            for (i64 k = 0; k < n; ++k) move(k, line / P::lanes, lines.x + line + k * lines.step, 1, P::lanes);
+        for (i64 line = whole; line < count; line += P::lanes)
             for (i64 k = 0; k < n; ++k)
                 move(k, line / P::lanes, lines.from(line).x + k * lines.step, lines.distance,
                      std::min(P::lanes, count - line));
         return;
     }
-    for (i64 k = 0; k < n; ++k) {
-        T* const x = lines.x + k * lines.step;
-        if (k + steps_ahead < n) prefetch(x + steps_ahead * lines.step, count);
-        for (i64 group = 0; group < whole; ++group) move(k, group, x + group * P::lanes, 1, P::lanes);
-        if (count % P::lanes) move(k, whole, x + whole * P::lanes, 1, count % P::lanes);
+    const i64 band = std::min(band_lines<T>, count);
+    // Where a short line ends, the way goes on in the next band.
+    const T* ahead = lines.x + steps_ahead / n * band;
+    i64 next = steps_ahead % n;
+    for (i64 first = 0; first < count; first += band) {
+        const i64 last = std::min(first + band, count), whole = last - (last - first) % P::lanes;
+        for (i64 k = 0; k < n; ++k) {
+            T* const x = lines.x + k * lines.step;
+            prefetch(ahead + next * lines.step, band);
+            if (++next == n) {
+                next = 0;
+                ahead += band;
+            }
+            for (i64 line = first; line < whole; line += P::lanes) move(k, line / P::lanes, x + line, 1, P::lanes);
+            if (whole < last) move(k, whole / P::lanes, x + whole, 1, last - whole);
+        }
     }
 }
 
 }  // namespace
 
-template <class R> void Groups<R>::load(i64 n, const Lines<R>& lines, i64 count) const
+template <class R, class From, class To>
+i64 lines_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to)
 {
-    with_points(lanes, points, [=]<class P>(P* x) {
-        if (lines.step == 1) return load_tiles(n, lines.x, lines.distance, count, x);
-        auto* const vectors = reinterpret_cast<typename P::Vector*>(x);
-        for (i64 k = 0; k < n; ++k) vectors[k] = P::read(lines.x + k * lines.step, lines.distance, count);
-    });
+    const bool far = is_far(n, from) || is_far(n, to);
+    const i64 fitting = (far ? cached_bytes : stack_bytes) / (room * i64(sizeof(R)));
+    return std::max<i64>(1, far ? std::min(fitting, band_lines<From> / lanes) : fitting) * lanes;
 }
 
-template <class R> void Groups<R>::load(i64 n, const Lines<Complex<R>>& lines, i64 count) const
+template <class R> template <class T> void Groups<R>::load(i64 n, const Lines<T>& lines, i64 count) const
 {
     with_points(lanes, points, [=, room = room]<class P>(P* x) {
-        const i64 apart = room / (2 * P::lanes);
+        auto* registers = reinterpret_cast<Register<P, T>*>(x);
+        const i64 apart = room / (P::lanes * values_each<T>);
         if (lines.step != 1)
-            return each_point<P>(n, lines, count, [=](i64 k, i64 group, Complex<R>* place, i64 distance, i64 filled) {
-                x[k + group * apart] = P::read(place, distance, filled);
+            return each_point<P>(n, lines, count, [=](i64 k, i64 group, const T* place, i64 distance, i64 filled) {
+                registers[k + group * apart] = P::read(place, distance, filled);
             });
-        for (i64 line = 0; line < count; line += P::lanes, x += apart)
-            load_tiles(2 * n, reinterpret_cast<R*>(lines.from(line).x), 2 * lines.distance,
-                       std::min(P::lanes, count - line), x);
-    });
-}
-
-template <class R> void Groups<R>::store(i64 n, const i64* order, R scale, const Lines<R>& lines, i64 count) const
-{
-    with_points(lanes, points, [=]<class P>(const P* x) {
-        const auto vector = [=](i64 first, i64 k) {
-            return reinterpret_cast<const typename P::Vector*>(x)[order[first + k]] * scale;
-        };
-        if (lines.step == 1) return store_tiles<P>(n, vector, lines.x, lines.distance, count);
-        for (i64 k = 0; k < n; ++k) P::write(vector(0, k), lines.x + k * lines.step, lines.distance, count);
+        for (i64 line = 0; line < count; line += P::lanes, registers += apart)
+            load_tiles<P>(values_each<T> * n, reinterpret_cast<const R*>(lines.from(line).x),
+                          values_each<T> * lines.distance, std::min(P::lanes, count - line), registers);
     });
 }
 
 template <class R>
-void Groups<R>::store(i64 n, const i64* order, R scale, const Lines<Complex<R>>& lines, i64 count) const
+template <class T>
+void Groups<R>::store(i64 n, const i64* order, R scale, const Lines<T>& lines, i64 count) const
 {
     with_points(lanes, points, [=, room = room]<class P>(const P* x) {
-        const i64 apart = room / (2 * P::lanes);
+        auto* registers = reinterpret_cast<const Register<P, T>*>(x);
+        const i64 apart = room / (P::lanes * values_each<T>);
         if (lines.step != 1)
-            return each_point<P>(n, lines, count, [=](i64 k, i64 group, Complex<R>* place, i64 distance, i64 filled) {
-                (x[order[k] + group * apart] * scale).write(place, distance, filled);
+            return each_point<P>(n, lines, count, [=](i64 k, i64 group, T* place, i64 distance, i64 filled) {
+                P::write(registers[order[k] + group * apart] * scale, place, distance, filled);
             });
-        for (i64 line = 0; line < count; line += P::lanes, x += apart) {
-            const auto part = [=](i64 first, i64 k) {
-                const P& point = x[order[first / 2 + k / 2]];
-                return (k % 2 ? point.im : point.re) * scale;
+        for (i64 line = 0; line < count; line += P::lanes, registers += apart) {
+            const auto vector = [=](i64 first, i64 k) {
+                if constexpr (is_complex<T>) {
+                    const P& point = registers[order[first / 2 + k / 2]];
+                    return (k % 2 ? point.im : point.re) * scale;
+                } else {
+                    return registers[order[first + k]] * scale;
+                }
             };
-            store_tiles<P>(2 * n, part, reinterpret_cast<R*>(lines.from(line).x), 2 * lines.distance,
-                           std::min(P::lanes, count - line));
+            store_tiles<P>(values_each<T> * n, vector, reinterpret_cast<R*>(lines.from(line).x),
+                           values_each<T> * lines.distance, std::min(P::lanes, count - line));
         }
     });
 }
@@ -177,10 +190,7 @@ template <class R> void Turns<R>::apply(const Plan<R>& plan, Direction direction
 
 template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to) const
 {
-    const bool far = is_far(plan.length(), from) || is_far(plan.length(), to);
-    const i64 bytes = far ? std::min(band_bytes * plan.length(), cached_bytes) : stack_bytes;
-    const i64 groups = bytes / i64(sizeof(R)) / plan.room();
-    return std::max<i64>(groups, 1) * plan.lanes();
+    return lines_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to);
 }
 
 template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lanes() * plan.room(); }
@@ -188,6 +198,10 @@ template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lan
 template <class R>
 void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const
 {
+    const i64 taken = turns ? 0 : run_short_lines(plan, direction, scale, from.from(first), to.from(first), count);
+    if (taken == count) return;
+    first += taken;
+    count -= taken;
     const Groups<R> groups{workspace, plan.lanes(), plan.room()};
     groups.load(plan.length(), from.from(first), count);
     plan.run(workspace, ceil_div(count, groups.lanes));
@@ -206,8 +220,20 @@ template <class R> void Sweep<R>::run(Team team, const Complexes& from, const Co
     });
 }
 
-template struct Groups<float>;
-template struct Groups<double>;
+#define LINES(R, T)                                                 \
+    template void Groups<R>::load(i64, const Lines<T>&, i64) const; \
+    template void Groups<R>::store(i64, const i64*, R, const Lines<T>&, i64) const;
+LINES(float, float)
+LINES(float, Complex<float>)
+LINES(double, double)
+LINES(double, Complex<double>)
+#define AT_ONCE(R, From, To) template i64 lines_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&);
+AT_ONCE(float, float, float)
+AT_ONCE(float, float, Complex<float>)
+AT_ONCE(float, Complex<float>, float)
+AT_ONCE(double, double, double)
+AT_ONCE(double, double, Complex<double>)
+AT_ONCE(double, Complex<double>, double)
 template class Turns<float>;
 template class Turns<double>;
 template struct Sweep<float>;

@@ -1,10 +1,13 @@
 // Lines in memory: how they get into registers and back, and the transform of whole sets of them.
 #pragma once
 
+#include "common/scalar.hpp"
 #include "core/transforms/plan.hpp"
 #include "core/transforms/team.hpp"
 
 namespace vok::core::fft {
+
+template <class T> constexpr i64 values_each = is_complex<T> ? 2 : 1;
 
 // `step` lies between the values of a line, `distance` between neighbouring lines.
 template <class T> struct Lines {
@@ -20,15 +23,16 @@ template <class R> struct Groups {
     R* points;
     i64 lanes, room = 0;
 
-    // Loads `count` lines of n values: one Vector for each real value, one Point for each complex one. Real lines
-    // come in a single group.
-    void load(i64 n, const Lines<R>& lines, i64 count) const;
-    void load(i64 n, const Lines<std::complex<R>>& lines, i64 count) const;
+    // Loads `count` lines of n values: one Vector for each real value, one Point for each complex one.
+    template <class T> void load(i64 n, const Lines<T>& lines, i64 count) const;
 
     // Stores them times `scale`; value k is taken from the Vector or Point at order[k].
-    void store(i64 n, const i64* order, R scale, const Lines<R>& lines, i64 count) const;
-    void store(i64 n, const i64* order, R scale, const Lines<std::complex<R>>& lines, i64 count) const;
+    template <class T> void store(i64 n, const i64* order, R scale, const Lines<T>& lines, i64 count) const;
 };
+
+// How many lines of n values to load at once, in groups of so many lanes and so much room.
+template <class R, class From, class To>
+i64 lines_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to);
 
 // What comes between the two sweeps of a long transform: point k of line j is multiplied by the power j * k of
 // the whole length's root of unity.

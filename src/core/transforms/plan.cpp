@@ -50,53 +50,6 @@ template <class R> void run_step(const Step<R>& step, i64 length, i64 lanes, R* 
     with_radix(step.radix, [&](auto fixed_radix) { run_step<fixed_radix>(step, length, lanes, points); });
 }
 
-// Odd factors first, and eights last, where they need no twiddles. Two fours are quicker than an eight and a two.
-i64 next_radix(i64 length)
-{
-    for (i64 radix = 3; radix <= largest_factor; radix += 2)
-        if (length % radix == 0) return radix;
-    return length == 2 ? 2 : std::countr_zero(uint64_t(length)) % 3 ? 4 : 8;
-}
-
-// From a real line of 2 * half values, transformed as complex ones (see untangle), to its spectrum and back. The two
-// may stand in one place.
-template <class P, class R>
-void untangle_line(i64 half, const i64* order, i64 last, const Complex<R>* turns, const P* x, P* spectrum)
-{
-    const P first = x[order[0]];
-    spectrum[order[0]] = P::real(first.re + first.im);
-    spectrum[last] = P::real(first.re - first.im);
-    for (i64 k = 1; k <= half / 2; ++k) {
-        P low = x[order[k]] * R(0.5), high = x[order[half - k]] * R(0.5);
-        untangle(low, high, turns[k]);
-        spectrum[order[k]] = low;
-        spectrum[order[half - k]] = high;
-    }
-}
-
-template <class P, class R> void tangle_line(i64 half, const Complex<R>* turns, const P* spectrum, P* x)
-{
-    const P first = spectrum[0], last = spectrum[half];
-    x[0] = {first.re + last.re, first.re - last.re};
-    for (i64 k = 1; k <= half / 2; ++k) {
-        P low = spectrum[k], high = spectrum[half - k];
-        untangle(low, high, std::conj(turns[k]));
-        x[k] = low;
-        x[half - k] = high;
-    }
-}
-
-// The spectrum of a real line of n values, an odd number, from its first half.
-template <class P> void mirror_line(i64 n, const P* spectrum, P* x)
-{
-    x[0] = P::real(spectrum[0].re);
-    for (i64 k = 1; k <= n / 2; ++k) {
-        const P point = spectrum[k];
-        x[k] = point;
-        x[n - k] = conjugated(point);
-    }
-}
-
 // Each point of an order becomes so many, which stand at these places behind it.
 void refine(Array<i64>& order, const Array<i64>& places)
 {

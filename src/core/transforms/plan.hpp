@@ -85,6 +85,7 @@ public:
     RealPlan(i64 length, i64 lanes) : RealPlan(Lengths{length}, lanes) {}
     RealPlan(const Lengths& lengths, i64 lanes);
 
+    i64 length() const { return length_; }
     i64 lanes() const { return plan_.lanes(); }
     i64 room() const { return spectra() + (others_ ? others_->room() : plan_.room() + 2 * lanes()); }
 
@@ -99,6 +100,10 @@ public:
     void backward(R* points) const;
     i64 spectra() const { return others_ ? rows_ * plan_.room() : 0; }
     const i64* value_order() const { return value_order_.data(); }
+
+    // Of the complex line that a row is transformed as, and the turns of untangle() for an even row.
+    const std::vector<Step<R>>& steps() const { return plan_.steps(); }
+    const std::complex<R>* turns() const { return turns_.data(); }
 
 private:
     void add_dimensions(const Lengths& others);

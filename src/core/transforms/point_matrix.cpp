@@ -12,6 +12,9 @@ namespace {
 // Sides up to this length can stay in the registers.
 constexpr i64 longest_side = 8;
 
+// Lines of two steps are quicker as tiles from this length on, unless half of a spectrum has to be mirrored first.
+constexpr i64 tiles_from = 12;
+
 // A complex number in a register of its own, with what the butterflies ask of a Point.
 template <class R> struct Single {
     typedef R Vector [[gnu::vector_size(2 * sizeof(R))]];
@@ -21,30 +24,41 @@ template <class R> struct Single {
     friend Single operator+(const Single& a, const Single& b) { return {a.parts + b.parts}; }
     friend Single operator-(const Single& a, const Single& b) { return {a.parts - b.parts}; }
     friend Single operator*(const Single& a, R factor) { return {a.parts * factor}; }
+    friend Single operator*(const Single& a, const Complex<R>& w)
+    {
+        return {a.parts * w.real() + __builtin_shufflevector(a.parts, a.parts, 1, 0) * Vector{-w.imag(), w.imag()}};
+    }
     friend Single times_minus_i(const Single& a)
     {
         return {__builtin_shufflevector(a.parts, a.parts, 1, 0) * Vector{1, -1}};
     }
 };
 
-// Takes the points of a line whose plan has one step or none from load(k), and hands their transforms to
+// Takes the points of a line that fits into the registers from load(k, n), and hands their transforms to
 // store(k, point). Lines longer than `longest` don't come here.
 template <i64 longest, class P, class R, class Load, class Store>
-void run_step(const Plan<R>& plan, const Load& load, const Store& store)
+void run_registers(const Plan<R>& plan, const Load& load, const Store& store)
 {
-    if (plan.steps().empty()) return store(0, load(0));
-    with_radix(plan.length(), [&, roots = plan.steps().front().roots.data()](auto fixed_radix) {
-        constexpr i64 room = fixed_radix ? fixed_radix : largest_factor;
-        if constexpr (room <= longest) {
-            const i64 radix = fixed_radix ? fixed_radix : plan.length();
-            P a[room];
-#pragma GCC unroll 8
-            for (i64 k = 0; k < radix; ++k) a[k] = load(k);
-            butterfly<fixed_radix>(radix, roots, a);
-#pragma GCC unroll 8
-            for (i64 k = 0; k < radix; ++k) store(k, a[k]);
+    const i64 n = plan.length();
+    const Step<R>* const steps = plan.steps().data();
+    const bool known = with_short_length(n, [&](auto constant) {
+        constexpr i64 length = constant;
+        if constexpr (length <= longest) {
+            P a[length];
+#pragma GCC unroll 16
+            for (i64 k = 0; k < length; ++k) a[k] = load(k, length);
+            short_line<length>(steps, a);
+#pragma GCC unroll 16
+            for (i64 k = 0; k < length; ++k) store(k, a[k]);
         }
     });
+    if constexpr (longest >= largest_factor) {
+        if (known) return;
+        P a[largest_factor];
+        for (i64 k = 0; k < n; ++k) a[k] = load(k, n);
+        butterfly<0>(n, steps->roots.data(), a);
+        for (i64 k = 0; k < n; ++k) store(k, a[k]);
+    }
 }
 
 // A square of as many points as there are lanes.
@@ -101,10 +115,10 @@ template <class P, class R, class From, class To> struct Ends {
         else
             P::write(point.re * scale, y + place, 1, count);
     }
-    // The same for a line of n values.
-    void write(const P& point, i64 place, i64 count, i64 n) const
+    // The same for a line of which so many points are kept.
+    void write(const P& point, i64 place, i64 count, i64 kept) const
     {
-        write(point, place, is_complex<From> ? count : std::min(count, n / 2 + 1 - place));
+        write(point, place, is_complex<From> ? count : std::min(count, kept - place));
     }
 };
 
@@ -116,7 +130,6 @@ template <class R> typename PointMatrix<R>::Shape PointMatrix<R>::shape_of(const
     const bool is_line = lengths.size() == 1;
     i64 n = 1, least = INT64_MAX;
     for (const i64 length : lengths) n *= length;
-    if (is_line && step_count(n) <= 1) return {is_line, lengths, 1, 1};
     Shape best{};
     for (const i64 lanes : {i64(32 / sizeof(R)), lanes_of_processor<R>()})
         for (i64 columns = 1; columns <= n; ++columns) {
@@ -133,21 +146,23 @@ template <class R> typename PointMatrix<R>::Shape PointMatrix<R>::shape_of(const
 }
 
 template <class R>
-PointMatrix<R>::PointMatrix(const Shape& shape) : down_(1, shape.rows, shape.lanes), across_(shape.columns, shape.lanes)
+PointMatrix<R>::PointMatrix(const Shape& shape, i64 kept)
+    : down_(1, shape.rows, shape.lanes), across_(shape.columns, shape.lanes), kept_(kept)
 {
-    const i64 lanes = shape.lanes, rows = down_.length(), columns = shape.columns;
+    const i64 lanes = shape.lanes, rows = down_.length(), columns = shape.columns, n = rows * columns;
+    if (shape.is_line && (step_count(n) <= 1 || with_short_length(n, [](auto) {}))) short_.emplace(n, 1);
     is_tile_ = std::max(rows, columns) <= std::min(lanes, longest_side) &&
                std::max(down_.steps().size(), across_.steps().size()) <= 1;
     down_order_.assign(down_.order(Direction::forward), down_.order(Direction::forward) + rows);
     down_order_.resize(rows + lanes, 0);
     across_order_.assign(across_.order(Direction::forward), across_.order(Direction::forward) + columns);
     across_order_.resize(columns + lanes, 0);
-    if (!shape.is_line || lanes == 1) return;
+    if (!shape.is_line) return;
     for (i64 first = 0; first < columns; first += lanes)
         for (i64 k = 0; k < rows; ++k)
             for (const bool im : {false, true})
                 for (i64 lane = 0; lane < lanes; ++lane) {
-                    const Complex<double> turn = root_of_unity((first + lane) * k, rows * columns);
+                    const Complex<double> turn = root_of_unity((first + lane) * k, n);
                     turns_.push_back(R(im ? turn.imag() : turn.real()));
                 }
     turns_.resize(i64(turns_.size()) + 2 * lanes * lanes, 0);
@@ -159,22 +174,22 @@ void PointMatrix<R>::run(Direction direction, R scale, const From* x, To* y) con
 {
     const i64 lanes = down_.lanes();
     const R sign = R(-int(direction));
-    if (lanes == 1) return run_line(sign, scale, x, y);
+    if (short_ && (short_->length() < tiles_from || short_->steps().size() <= 1)) return run_short(sign, scale, x, y);
     if (is_tile_) return with_lanes<R>(lanes, [=, this]<class P>(P*) { run_tile<P>(sign, scale, x, y); });
     const i64 rows = down_.length(), columns = across_.length();
     Workspace<R> workspace(2 * lanes * (ceil_div(columns, lanes) * rows + ceil_div(rows, lanes) * columns + 2 * lanes));
     with_points(lanes, workspace.data(), [=, this](auto* points) { run_tiles(sign, scale, x, y, points); });
 }
 
-// A line of a single step isn't worth the transpositions: its points go through registers of their own.
+// A short line isn't worth the transpositions: its points go through registers of their own.
 template <class R>
 template <class From, class To>
-void PointMatrix<R>::run_line(R sign, R scale, const From* x, To* y) const
+[[gnu::flatten]] void PointMatrix<R>::run_short(R sign, R scale, const From* x, To* y) const
 {
     using P = Single<R>;
     const typename P::Vector signs{1, sign}, factors{scale, sign * scale};
-    const i64 n = down_.length(), kept = is_complex<From> ? n : n / 2 + 1;
-    const auto load = [=](i64 k) {
+    const i64 kept = is_complex<From> ? short_->length() : kept_;
+    const auto load = [=](i64 k, i64) {
         if constexpr (is_complex<From>) {
             P point;
             std::memcpy(&point, x + k, sizeof(P));
@@ -183,11 +198,25 @@ void PointMatrix<R>::run_line(R sign, R scale, const From* x, To* y) const
             return P{{x[k], 0}};
         }
     };
-    run_step<largest_factor, P>(down_, load, [=](i64 k, P point) {
+    run_registers<largest_factor, P>(*short_, load, [=](i64 k, P point) {
         if (k >= kept) return;
         point.parts *= factors;
         std::memcpy(static_cast<void*>(y + k), &point, sizeof(To));
     });
+}
+
+// The points behind the middle mirror those before it, and real values are the same forward from their conjugates.
+template <class R> [[gnu::flatten]] void PointMatrix<R>::run_back(R scale, R first, const R* others, R* y) const
+{
+    using P = Single<R>;
+    const auto load = [=](i64 k, i64 n) {
+        const i64 near = std::min(k, n - k);
+        if (near == 0) return P{{first, 0}};
+        const R* const parts = others + 2 * (near - 1);
+        if (2 * near == n) return P{{parts[0], 0}};
+        return P{{parts[0], k == near ? -parts[1] : parts[1]}};
+    };
+    run_registers<largest_factor, P>(*short_, load, [=](i64 k, const P& point) { y[k] = point.parts[0] * scale; });
 }
 
 // Whole sides go through the registers, without a loop that takes its time to prepare.
@@ -195,21 +224,22 @@ template <class R>
 template <class P, class From, class To>
 void PointMatrix<R>::run_tile(R sign, R scale, const From* x, To* y) const
 {
+    constexpr i64 side = std::min(P::lanes, longest_side);
     const Ends<P, R, From, To> ends{sign, scale, x, y};
-    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
+    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : kept_;
     const P* const turns = reinterpret_cast<const P*>(turns_.data());
     P tile[P::lanes];
 #pragma GCC unroll 16
     for (P& point : tile) point = P{};  // not by the slow instruction that clears an array
-    run_step<P::lanes, P>(
-        down_, [=](i64 i) { return ends.read(i * columns, columns); },
+    run_registers<side, P>(
+        down_, [=](i64 i, i64) { return ends.read(i * columns, columns); },
         [&](i64 i, const P& point) { tile[i] = turns ? point * turns[i] : point; });
     transpose(tile);
-    const auto load = [&](i64 k) { return tile[k]; };
+    const auto load = [&](i64 k, i64) { return tile[k]; };
     if (turns)
-        return run_step<P::lanes, P>(across_, load,
-                                     [=](i64 k, const P& point) { ends.write(point, k * rows, rows, rows * columns); });
-    run_step<P::lanes, P>(across_, load, [&](i64 k, const P& point) { tile[k] = point; });
+        return run_registers<side, P>(across_, load,
+                                      [=](i64 k, const P& point) { ends.write(point, k * rows, rows, kept); });
+    run_registers<side, P>(across_, load, [&](i64 k, const P& point) { tile[k] = point; });
     transpose(tile);
     for (i64 i = 0; i < rows; ++i) ends.write(tile[i], i * kept, kept);
 }
@@ -219,7 +249,7 @@ template <class P, class From, class To>
 void PointMatrix<R>::run_tiles(R sign, R scale, const From* x, To* y, P* left) const
 {
     const Ends<P, R, From, To> ends{sign, scale, x, y};
-    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : columns / 2 + 1;
+    const i64 rows = down_.length(), columns = across_.length(), kept = is_complex<From> ? columns : kept_;
     const i64 wide = ceil_div(columns, P::lanes), high = ceil_div(rows, P::lanes);
     const i64 *const down = down_order_.data(), *const across = across_order_.data();
     P *const right = left + wide * rows + P::lanes, *next = left;
@@ -233,7 +263,7 @@ void PointMatrix<R>::run_tiles(R sign, R scale, const From* x, To* y, P* left) c
         const P* group = right;
         for (i64 i = 0; i < rows; i += P::lanes, group += columns)
             for (i64 k = 0; k < columns; ++k)
-                ends.write(group[across[k]], k * rows + i, std::min(P::lanes, rows - i), rows * columns);
+                ends.write(group[across[k]], k * rows + i, std::min(P::lanes, rows - i), kept);
     } else {
         transpose(columns, rows, left, down, right, same);
         across_.run(reinterpret_cast<R*>(right), high);

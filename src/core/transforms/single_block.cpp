@@ -1,6 +1,7 @@
 #include "core/transforms/single_block.hpp"
 
 #include "common/scalar.hpp"
+#include "core/transforms/axes.hpp"
 #include "core/transforms/lanes.hpp"
 
 namespace vok::core::fft {
@@ -24,13 +25,14 @@ template <class T> struct Room {
 
 template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, bool real, i64 lanes, bool alone)
 {
-    const i64 most = top.next && !top.next->next ? most_points / 2 : most_points;
+    const Lengths lengths = lengths_of(first_dimension(top, false));
+    const i64 most = lengths.size() == 2 ? most_points / 2 : most_points;
     i64 points = 1;
-    for (const vok_dft_node* node = &top; node; node = node->next) {
-        if (node->length > most / points || has_large_factor(node->length)) return false;
-        points *= node->length;
+    for (const i64 length : lengths) {
+        if (length > most / points || has_large_factor(length)) return false;
+        points *= length;
     }
-    if (top.next) return top.count < lanes / 2 || (!real && top.count <= least_points / points);
+    if (lengths.size() > 1) return top.count < lanes / 2 || (!real && top.count <= least_points / points);
     // Side by side, more lines are quicker than these.
     const i64 few = step_count(points) <= 1 ? few_points / points : points <= 32 ? 5 : 2;
     return top.count < lanes / 2 && (alone || top.count <= few);
@@ -38,13 +40,14 @@ template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, bool real
 
 template <class R>
 SingleBlock<R>::SingleBlock(const vok_dft_node& top, bool real)
-    : length_(top.length),
-      matrix_(lengths_of(top)),
+    : length_(kept_points(top, false)),
+      kept_(kept_points(top, real)),
+      matrix_(lengths_of(first_dimension(top, false)), kept_),
       in_(top, length_, &vok_dft_node::in_stride, top.in_distance, false),
-      out_(top, real ? length_ / 2 + 1 : length_, &vok_dft_node::out_stride, top.out_distance, false),
+      out_(top, kept_, &vok_dft_node::out_stride, top.out_distance, false),
       mirrored_{0}
 {
-    for (const vok_dft_node* node = top.next; node; node = node->next) {
+    for (const vok_dft_node* node = next_dimension(first_dimension(top, false)); node; node = next_dimension(*node)) {
         const i64 inner = i64(mirrored_.size());
         for (i64 k = node->length - 1; k > 0; --k)
             for (i64 i = 0; i < inner; ++i) mirrored_.push_back(mirrored_[i] + k * inner);
@@ -53,19 +56,20 @@ SingleBlock<R>::SingleBlock(const vok_dft_node& top, bool real)
 
 template <class R> void SingleBlock<R>::transform_back(R scale, const C* x, R* y) const
 {
-    if (mirrored_.size() == 1) return transform_line_back(scale, x->real(), reinterpret_cast<const R*>(x + 1), y);
+    if (mirrored_.size() == 1 && kept_ == length_ / 2 + 1)
+        return transform_line_back(scale, x->real(), reinterpret_cast<const R*>(x + 1), y);
     const i64 n = length_, half = n / 2;
     Room<C> whole;
     C* near = whole.values();
     for (const i64 mirrored : mirrored_) {
         C* const far = whole.values() + mirrored * n;
-        std::copy_n(x, half + 1, near);
-        for (i64 k = 1; k < n - half; ++k) far[n - k] = std::conj(x[k]);
+        std::copy_n(x, kept_, near);
+        for (i64 k = 1; k <= n - kept_; ++k) far[n - k] = std::conj(x[k]);
         if (near == far) {  // points that are their own mirror image count as real
             near[0].imag(0);
             if (n % 2 == 0) near[half].imag(0);
         }
-        x += half + 1;
+        x += kept_;
         near += n;
     }
     matrix_.run(Direction::backward, scale, whole.values(), y);
@@ -73,6 +77,7 @@ template <class R> void SingleBlock<R>::transform_back(R scale, const C* x, R* y
 
 template <class R> void SingleBlock<R>::transform_line_back(R scale, R first, const R* others, R* y) const
 {
+    if (matrix_.is_short()) return matrix_.run_back(scale, first, others, y);
     const i64 n = length_;
     Room<C> whole;
     C* const line = whole.values();

@@ -29,7 +29,7 @@ private:
     // Between adjoining values and a packed spectrum.
     void transform_packed(Direction direction, R scale, const R* x, R* y) const;
 
-    i64 length_;  // of a row
+    i64 length_, kept_;  // of a row, and of its spectrum
     PointMatrix<R> matrix_;
     BlockRows in_, out_;
     std::vector<i64> mirrored_;  // the row of the opposite frequencies, for each row
