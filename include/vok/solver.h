@@ -45,11 +45,10 @@
  * asked for. The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without
  *
  *   those whose |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's
- *   equations connect were as large as the largest of them, as given or in the units of the scaling, whichever is less;
- *   those whose |r| is below 100 epsilons of the largest |b| that the equations connect, if two thirds of the digits are
- *   right: rounding may have made equations that follow from each other contradict each other.
- *
- * Where there is no scaling and pivots were replaced, a hundredth of an epsilon takes the place of these 100.
+ *   equations connect were as large as the largest of them, as given or in the units of the scaling, whichever is less
+ *   (a hundredth of an epsilon where there is no scaling and pivots were replaced);
+ *   those with half of all digits right, also beside the largest |b| that the equations connect: rounding may have made
+ *   equations that follow from each other contradict each other.
  *
  * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
  * error of |A| |x|, with all unknowns as large as the largest in the units of the scaling. Where plain refinement is
@@ -61,12 +60,13 @@
  * and the factor stays. A column of b that isn't finite is not judged.
  *
  * If pivots were replaced then, the matrix may be singular: a boundary condition is missing, a pressure or a voltage
- * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an
- * unknown. A regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; if its values have
- * changed so much since the analysis that the matching is out of date, where a new analysis helps; or if its pivots
- * are really as small as rounding errors, where VOK_PDS_SMALL_PIVOTS = 15 or 16 helps, or double precision. Whoever
- * wants the solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at
- * VOK_PDS_REPLACED_PIVOTS and VOK_PDS_BACKWARD_ERROR.
+ * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an unknown:
+ * in a closed box, nothing may be left of b near a steady state but rounding errors, which contradict each other. A
+ * regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; if its values have changed so
+ * much since the analysis that the matching is out of date, where a new analysis helps; or if its pivots are really as
+ * small as rounding errors, where VOK_PDS_SMALL_PIVOTS = 15 or 16 helps, or double precision. Whoever wants the
+ * solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS
+ * and VOK_PDS_BACKWARD_ERROR.
  *
  * Rounding can hide a singular matrix, mostly a large one: then no pivot is replaced, and a system without a solution
  * gets a huge x without an error.
@@ -76,8 +76,8 @@
  * 1 for the others. Neither partial solves nor Schur complements are judged: check VOK_PDS_REPLACED_PIVOTS. Where
  * pivots were replaced, a Schur complement may be off by 10 per cent.
  *
- *   Partial solves are unrefined. With 1 or 2, the unmarked rows of b count as 0 and are not read; with 1 or 3, only the
- *   marked rows of the solution are written. Each solve may choose from 0 to 3.
+ *   Partial solves are unrefined. With 1 or 2, the unmarked rows of b count as 0 and are not read; with 1 or 3, only
+ * the marked rows of the solution are written. Each solve may choose from 0 to 3.
  *
  *   A Schur complement is S = A22 - A21 inv(A11) A12. With 1 and 2, phases 12 and 22 write it to x: m x m by rows, both
  *   triangles, the marked rows ascending; 13 and 23 are refused. 1 allows no solve. 2 also factors S: 33 works, 331
@@ -129,15 +129,15 @@ enum {
     /* k > 0: refinement stops at a backward error of 10^-k. It also stops when it gains nothing. Default: 14, in single
      * precision 6. */
     VOK_PDS_TOLERANCE = 8,
-    /* k: pivots up to 10^-k times the largest scaled entry are replaced, by the larger of that and of the square root of
-     * the precision times that entry; not for types 2 and 4. Default, also for 0: 14, in single precision 6. */
+    /* k: pivots up to 10^-k times the largest scaled entry are replaced, by the larger of that and of the square root
+     * of the precision times that entry; not for types 2 and 4. Default, also for 0: 14, in single precision 6. */
     VOK_PDS_SMALL_PIVOTS = 9,
     /* A. 1: scaling, 0: none. Default: 1, but 0 for types 2 and 4. */
     VOK_PDS_SCALING = 10,
     /* 0 solves with A, 1 with its conjugate transpose, 2 with its transpose. */
     VOK_PDS_TRANSPOSITION = 11,
-    /* A. 1: where the diagonal needs it, a matching moves large entries there, or pairs rows for 2x2 pivots (types -2, -4
-     * and 6). Default: 1, but 0 for types 2 and 4. With whole blocks there is neither scaling nor matching. */
+    /* A. 1: where the diagonal needs it, a matching moves large entries there, or pairs rows for 2x2 pivots (types -2,
+     * -4 and 6). Default: 1, but 0 for types 2 and 4. With whole blocks there is neither scaling nor matching. */
     VOK_PDS_MATCHING = 12,
     /* Out: the pivots that were replaced. */
     VOK_PDS_REPLACED_PIVOTS = 13,
