@@ -318,6 +318,8 @@ TEST_P(EveryType, TellsOfSingularMatrices)
 // Before the values are assembled, or while an equation is still empty. Without a diagonal, the matching counts.
 TEST_P(EveryType, AnalysesWhileValuesAreMissing)
 {
+    const ThreadCap cap(1);
+    const NoTrap no_trap;
     const int type = GetParam();
     std::vector<SparseMatrix> matrices = {grid_matrix(type, 12, 11)};
     if (!is_definite(type)) {
