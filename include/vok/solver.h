@@ -34,7 +34,7 @@
  *   12, 13, 23     run from the one to the other.
  *   331, 332, 333  the forward, diagonal (a copy if there is none) and backward steps of a solve, unrefined. The x of
  *                  each is the b of the next.
- *   -1             frees all and zeroes pt; it reads nothing else and is always allowed.
+ *   -1             frees all and zeroes pt; it reads nothing else and is always allowed, also if pt was never set.
  *
  * iparm has 64 entries, whose names and meanings stand below. With iparm[VOK_PDS_PARAMETERS_GIVEN] = 0, those that have
  * a default take it, whatever they hold; all others always count. Only those marked "out" are written, entries without

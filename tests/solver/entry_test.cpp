@@ -570,6 +570,40 @@ TEST(Entry, RefusesBadArgumentsTellsWhyAndKeepsItsFactor)
         }
 }
 
+TEST(Entry, RefusesAPtThatWasNeverSet)
+{
+    using Word = uintptr_t (*)(const SolverCaller& c, i64 k);
+    const Word contents[] = {[](const SolverCaller&, i64 k) { return uintptr_t(k + 1); },
+                             [](const SolverCaller&, i64) { return ~uintptr_t(0); },
+                             [](const SolverCaller& c, i64 k) { return uintptr_t(&c.pt[k]); },
+                             [](const SolverCaller&, i64 k) { return uintptr_t(k < 2 ? -1 : 0); },
+                             [](const SolverCaller&, i64 k) { return uintptr_t(k == 40); }};
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 3, 3);
+    for (const Word& word : contents) {
+        SolverCaller solver;
+        solver.msglvl = 1;
+        solver.pass(a);
+        solver.pass(right_sides(a));
+        for (i64 k = 0; k < 64; ++k) solver.pt[k] = reinterpret_cast<void*>(word(solver, k));
+        for (const i64 phase : {11, 13, 22, 33}) {
+            testing::internal::CaptureStdout();
+            EXPECT_EQ(solver.call(phase), VOK_PDS_BAD_ARGUMENT) << phase;
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, "pt was never set", testing::internal::GetCapturedStdout());
+        }
+        const i64* start;
+        const i32* column;
+        const void* values;
+        i32 error = 0;
+        vok_pds_lp64_schur_rows(solver.pt, &start, &column, &values, &error);
+        EXPECT_EQ(error, VOK_PDS_BAD_ARGUMENT);
+
+        // It holds nothing, so there is nothing to free.
+        EXPECT_EQ(solver.call(VOK_PDS_RELEASE), 0);
+        solver.msglvl = 0;
+        expect_solved(solver, a);
+    }
+}
+
 TEST(Entry, RefusesNullScalarsAndReleasesWithoutThem)
 {
     const i64 one = 1, zero = 0, type = VOK_PDS_REAL_DEFINITE, all = 13, release = VOK_PDS_RELEASE, ia[] = {1, 2};
