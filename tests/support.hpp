@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cfenv>
 
 #include "layer/service/testing.h"
 #include "layer/service/threads.hpp"
@@ -30,6 +31,12 @@ template <class T> void expect_near(const std::vector<T>& actual, const std::vec
         ASSERT_TRUE(std::abs(actual[i] - expected[i]) <= tolerance)
             << "entry " << i << ": " << actual[i] << " instead of " << expected[i];
 }
+
+// Debug builds often trap divisions by zero and invalid operations. This one notes those of its own thread.
+struct NoTrap {
+    NoTrap() { std::feclearexcept(FE_ALL_EXCEPT); }
+    ~NoTrap() { EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), 0); }
+};
 
 // Thread counts that meet an inline call, uneven shares and a full machine.
 constexpr i32 thread_counts[] = {1, 3, 8};

@@ -34,7 +34,7 @@
  *   12, 13, 23     run from the one to the other.
  *   331, 332, 333  the forward, diagonal (a copy if there is none) and backward steps of a solve, unrefined. The x of
  *                  each is the b of the next.
- *   -1             frees all and zeroes pt; it reads nothing else and is always allowed.
+ *   -1             frees all and zeroes pt; it reads nothing else and is always allowed, also if pt was never set.
  *
  * iparm has 64 entries, whose names and meanings stand below. With iparm[VOK_PDS_PARAMETERS_GIVEN] = 0, those that have
  * a default take it, whatever they hold; all others always count. Only those marked "out" are written, entries without
@@ -45,11 +45,10 @@
  * asked for. The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without
  *
  *   those whose |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's
- *   equations connect were as large as the largest of them, as given or in the units of the scaling, whichever is less;
- *   those whose |r| is below 100 epsilons of the largest |b| that the equations connect, if two thirds of the digits are
- *   right: rounding may have made equations that follow from each other contradict each other.
- *
- * Where there is no scaling and pivots were replaced, a hundredth of an epsilon takes the place of these 100.
+ *   equations connect were as large as the largest of them, as given or in the units of the scaling, whichever is less
+ *   (a hundredth of an epsilon where there is no scaling and pivots were replaced);
+ *   those with half of all digits right, also beside the largest |b| that the equations connect: rounding may have made
+ *   equations that follow from each other contradict each other.
  *
  * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
  * error of |A| |x|, with all unknowns as large as the largest in the units of the scaling. Where plain refinement is
@@ -61,12 +60,13 @@
  * and the factor stays. A column of b that isn't finite is not judged.
  *
  * If pivots were replaced then, the matrix may be singular: a boundary condition is missing, a pressure or a voltage
- * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an
- * unknown. A regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; if its values have
- * changed so much since the analysis that the matching is out of date, where a new analysis helps; or if its pivots
- * are really as small as rounding errors, where VOK_PDS_SMALL_PIVOTS = 15 or 16 helps, or double precision. Whoever
- * wants the solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at
- * VOK_PDS_REPLACED_PIVOTS and VOK_PDS_BACKWARD_ERROR.
+ * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an unknown:
+ * in a closed box, nothing may be left of b near a steady state but rounding errors, which contradict each other. A
+ * regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; if its values have changed so
+ * much since the analysis that the matching is out of date, where a new analysis helps; or if its pivots are really as
+ * small as rounding errors, where VOK_PDS_SMALL_PIVOTS = 15 or 16 helps, or double precision. Whoever wants the
+ * solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS
+ * and VOK_PDS_BACKWARD_ERROR.
  *
  * Rounding can hide a singular matrix, mostly a large one: then no pivot is replaced, and a system without a solution
  * gets a huge x without an error.
@@ -115,7 +115,7 @@ enum { VOK_PDS_RELEASE = -1 };
 enum {
     /* 0: the entries below that have a default take it. */
     VOK_PDS_PARAMETERS_GIVEN = 0,
-    /* Any value means nested dissection. Small systems may get minimum degree. */
+    /* Any value means nested dissection. Small systems, chains and trees may get minimum degree. */
     VOK_PDS_ORDERING = 1,
     /* Must be 0: the solver takes no order of the caller's. */
     VOK_PDS_OWN_ORDER = 4,

@@ -365,6 +365,7 @@ TEST_P(ClusterEntry, AllRefuseWhatIsWrongOnOneRankAndTheRootTellsWhy)
         {[](ClusterCaller& c) { c.a.back() = NAN; }, "row 81 has a NaN or an infinity in column 81"},
         {[](ClusterCaller& c) { c.a = Numbers(); }, "a is a null pointer"},
         {[](ClusterCaller& c) { c.x = Numbers(); }, "x is a null pointer"},
+        {[](ClusterCaller& c) { std::fill_n(c.pt, 64, &c); }, "pt was never set"},
         {[](ClusterCaller& c) { c.iparm[VOK_PDS_LAYOUT] = 4; }, "iparm[VOK_PDS_LAYOUT] is 4"},
         {[](ClusterCaller& c) {
              c.iparm[VOK_PDS_LAYOUT] = 3;

@@ -149,6 +149,25 @@ TEST_P(EveryType, FactorsToTheSameBitsOnAnyNumberOfThreads)
     }
 }
 
+// Pipes with their branches, of which no end is better than another to start from.
+TEST(Entry, ThreadsCanShareAChainOrATree)
+{
+    constexpr i64 n = 20'000;
+    std::mt19937 bits(1);
+    for (const i64 reach : {1, 3}) {
+        Edges edges;
+        for (i64 i = 1; i < n; ++i) edges.emplace_back(i, i - 1 - i64(bits() % std::min(i, reach)));
+        SolverCaller solver;
+        expect_solved(solver, matrix_on(VOK_PDS_REAL_GENERAL, n, edges));
+        const solver::Symbolic<i32>& symbolic = solver.handle<i32>().symbolic;
+        std::vector<i64> depth(symbolic.supernodes + 1);  // below the root
+        for (i64 s = symbolic.supernodes; s > 0; --s)
+            if (const i64 parent = symbolic.parent[s - 1]; parent > 0) depth[s] = depth[parent] + 1;
+        EXPECT_LT(std::ranges::max(depth), symbolic.supernodes / 10);
+        EXPECT_LT(symbolic.total_work, 7 * n);
+    }
+}
+
 // By elimination without pivots in the dense matrix.
 Numbers schur_complement(const SparseMatrix& matrix, const std::vector<i64>& marks)
 {
@@ -318,6 +337,8 @@ TEST_P(EveryType, TellsOfSingularMatrices)
 // Before the values are assembled, or while an equation is still empty. Without a diagonal, the matching counts.
 TEST_P(EveryType, AnalysesWhileValuesAreMissing)
 {
+    const ThreadCap cap(1);
+    const NoTrap no_trap;
     const int type = GetParam();
     std::vector<SparseMatrix> matrices = {grid_matrix(type, 12, 11)};
     if (!is_definite(type)) {
@@ -566,6 +587,40 @@ TEST(Entry, RefusesBadArgumentsTellsWhyAndKeepsItsFactor)
             ASSERT_EQ(good.call(33), 0) << refusal.what;
             ASSERT_LE(residual(a, good.x, good.b), good.tolerance()) << refusal.what;
         }
+}
+
+TEST(Entry, RefusesAPtThatWasNeverSet)
+{
+    using Word = uintptr_t (*)(const SolverCaller& c, i64 k);
+    const Word contents[] = {[](const SolverCaller&, i64 k) { return uintptr_t(k + 1); },
+                             [](const SolverCaller&, i64) { return ~uintptr_t(0); },
+                             [](const SolverCaller& c, i64 k) { return uintptr_t(&c.pt[k]); },
+                             [](const SolverCaller&, i64 k) { return uintptr_t(k < 2 ? -1 : 0); },
+                             [](const SolverCaller&, i64 k) { return uintptr_t(k == 40); }};
+    const SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 3, 3);
+    for (const Word& word : contents) {
+        SolverCaller solver;
+        solver.msglvl = 1;
+        solver.pass(a);
+        solver.pass(right_sides(a));
+        for (i64 k = 0; k < 64; ++k) solver.pt[k] = reinterpret_cast<void*>(word(solver, k));
+        for (const i64 phase : {11, 13, 22, 33}) {
+            testing::internal::CaptureStdout();
+            EXPECT_EQ(solver.call(phase), VOK_PDS_BAD_ARGUMENT) << phase;
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, "pt was never set", testing::internal::GetCapturedStdout());
+        }
+        const i64* start;
+        const i32* column;
+        const void* values;
+        i32 error = 0;
+        vok_pds_lp64_schur_rows(solver.pt, &start, &column, &values, &error);
+        EXPECT_EQ(error, VOK_PDS_BAD_ARGUMENT);
+
+        // It holds nothing, so there is nothing to free.
+        EXPECT_EQ(solver.call(VOK_PDS_RELEASE), 0);
+        solver.msglvl = 0;
+        expect_solved(solver, a);
+    }
 }
 
 TEST(Entry, RefusesNullScalarsAndReleasesWithoutThem)

@@ -264,6 +264,32 @@ TEST(JudgedSolve, ARedundantEquationMayBeOffByRounding)
     }
 }
 
+// The pressure in a closed box: what flows into its cells sums up to 0 but for rounding errors. b is what has changed
+// since the last step, and these come from the whole flow.
+TEST(JudgedSolve, AClosedBoxMayLeakByRounding)
+{
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
+        for (i64 side = 8; side < 30; ++side) {
+            SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, side, side, 0, true);
+            a.type = type;
+            std::mt19937 bits(side);
+            Numbers before(a.n()), b(a.n());
+            for (const auto& [from, to] : grid_edges(side, side)) {
+                const double flow = bits() / 4294967296.0, change = 1e-6 * (bits() / 4294967296.0);
+                before[from] -= flow;
+                before[to] += flow;
+                b[from] -= flow + change;
+                b[to] += flow + change;
+            }
+            for (i64 i = 0; i < a.n(); ++i) b[i] -= before[i];
+            SolverCaller solver;
+            solver.pass(a);
+            solver.pass(b);
+            EXPECT_EQ(solver.call(13), 0) << "type " << type << ", side " << side;
+            EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-13) << "type " << type << ", side " << side;
+        }
+}
+
 // Nets of resistors that hardly touch the ground: pivots near the rounding errors are real. A definite factor replaces
 // none, and so knows the voltages.
 TEST(JudgedSolve, FloatingNetsGetTheirVoltages)

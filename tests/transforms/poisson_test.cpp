@@ -174,6 +174,7 @@ protected:
         }
     }
 
+    const NoTrap no_trap;
     std::vector<R> f, first, second, weights;
     std::vector<i64> parameters;
 };

@@ -157,9 +157,7 @@ solver::Outcome factor_with(const Communicator& ranks, void** words, const Whole
         if (ranks.is_root()) return;
         replica = dynamic_cast<CallersReplica<T, I>*>(static_cast<solver::Record*>(words[0]));
         if (replica) return;
-        solver::release(words);
-        replica = new CallersReplica<T, I>;
-        words[0] = static_cast<solver::Record*>(replica);
+        solver::replace_record(words, replica = new CallersReplica<T, I>);
     });
     solver::Outcome outcome = replica->factor(ranks, whole, slot, prints);
     if (!sums || !ranks.is_root()) outcome.counts = sums ? solver::PivotCounts{} : replica->shares[slot].counts;

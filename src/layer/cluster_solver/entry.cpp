@@ -217,9 +217,7 @@ private:
         fresh->analysed.iparm = request_.iparm;
         fresh->analysed.symbolic.marked = solver::asks_for_marks(request_.iparm);
         fresh->analyse(request_);
-        solver::release(call_.pt);
-        path_ = fresh.release();
-        call_.pt[0] = static_cast<solver::Record*>(path_);
+        solver::replace_record(call_.pt, path_ = fresh.release());
     }
 
     void share_results() const

@@ -91,9 +91,7 @@ private:
             call_.iparm[VOK_PDS_FAILING_ROW] = I(unmatched + 1);
             return status::singular;
         }
-        release(call_.pt);
-        solver_ = fresh.release();
-        call_.pt[0] = call_.pt[1] = solver_;
+        replace_record(call_.pt, solver_ = fresh.release());
         return status::ok;
     }
 
@@ -240,7 +238,7 @@ namespace {
 
 template <class I> i32 find_schur_rows(void** pt, const i64** start, const I** column, const void** values)
 {
-    auto* const handle = pt ? dynamic_cast<Handle<I>*>(static_cast<Record*>(pt[0])) : nullptr;
+    auto* const handle = pt && is_sound(pt) ? dynamic_cast<Handle<I>*>(static_cast<Record*>(pt[0])) : nullptr;
     if (!handle || !start || !column || !values) return status::bad_argument;
     const bool single = handle->iparm[VOK_PDS_SINGLE_PRECISION] == 1;
     return with_value_type(handle->matrix_type, single, [&]<class T>(T) {

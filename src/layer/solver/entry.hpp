@@ -25,19 +25,40 @@ template <class I> struct Call {
 
 constexpr i64 words_of_pt = 64;
 
-// Phase -1. Returns the status.
+// What the last word has beside the record in the first: it tells a record from what a caller forgot to set to zeros.
+inline void* seal_of(const void* record)
+{
+    return reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(record) ^ 0x9e3779b97f4a7c15);
+}
+
+// Whether it holds a record, or the zeros that it starts with.
+inline bool is_sound(void* const* pt)
+{
+    if (pt[0]) return pt[words_of_pt - 1] == seal_of(pt[0]);
+    return std::all_of(pt, pt + words_of_pt, [](const void* word) { return !word; });
+}
+
+// Phase -1. Returns the status. A pt that was never set holds nothing to free, and may be used from then on.
 inline i32 release(void** pt)
 {
     if (!pt) return status::bad_argument;
-    delete static_cast<Record*>(pt[0]);
+    if (is_sound(pt)) delete static_cast<Record*>(pt[0]);
     std::fill_n(pt, words_of_pt, nullptr);
     return status::ok;
+}
+
+inline void replace_record(void** pt, Record* record)
+{
+    release(pt);
+    pt[0] = pt[1] = record;
+    pt[words_of_pt - 1] = seal_of(record);
 }
 
 // The phases of a call. Throws a Refusal unless all its scalars are there and sound.
 template <class I> Phases phases_of(const Call<I>& call)
 {
     require_pointer(call.pt, "pt");
+    if (!is_sound(call.pt)) throw Refusal("pt was never set: it has to start as 64 zeros");
     require_pointer(call.maxfct, "maxfct");
     require_pointer(call.mnum, "mnum");
     require_pointer(call.mtype, "mtype");

@@ -42,17 +42,16 @@ template <class RowOf>
 bool solve_dominant(i64 first, i64 last, bool ring, Eliminated* rows, Values* u, const RowOf& row_of)
 {
     const Values none{}, one = none + 1;
-    Mask dominant = ~Mask{};
     Eliminated before{none, none, ring ? one : none};
     for (i64 j = first; j <= last; ++j) {
         const Row row = row_of(j);
-        dominant &= row.excess > row.rounding();
+        const Mask dominant = row.excess > row.rounding();
+        if (!(dominant[0] & dominant[1] & dominant[2] & dominant[3])) return false;
         const Values inverse = 1 / (row.diagonal() - row.left * before.next);
         before = {row.right * inverse, (row.side + row.left * before.fixed) * inverse,
                   row.left * before.wrapped * inverse};
         rows[j - first] = before;
     }
-    if (!(dominant[0] & dominant[1] & dominant[2] & dominant[3])) return false;
     Values wrapped = none;
     u[last] = before.fixed;
     if (ring) {
@@ -200,7 +199,8 @@ Mask solve_with_pivots(const Fold& line, Singular rule, Mask pinned, Values* u, 
     const Mask singular = magnitude(energy) <= doubt;
     const Mask fits = magnitude(sum) <= 4 * std::numeric_limits<double>::epsilon() * size;
 
-    substitute(last, singular ? Values{} : left_over.side / pivot, &Solved::side, solved.data());
+    const Values value = singular ? Values{} : left_over.side / (singular ? Values{} + 1 : pivot);
+    substitute(last, value, &Solved::side, solved.data());
     for (i64 j = line.first; j <= line.last; ++j) u[j] = solved[line.place(j)].value;
     return singular & ~pinned & (rule == Singular::fails ? ~Mask{} : ~fits);
 }

@@ -106,7 +106,8 @@ template <class I> Array<double> least_squares_columns(const Costs<I>& a)
                 sum += value_of(j, cost);
                 ++entries;
             });
-            a.for_row(i, [&, mean = sum / entries](I j, double cost) { sums[j] += value_of(j, cost) - mean; });
+            const double mean = sum / std::max(entries, 1.0);
+            a.for_row(i, [&](I j, double cost) { sums[j] += value_of(j, cost) - mean; });
         }
     };
     for (i64 i = 0; i < n; ++i) a.for_row(i, [&](I j, double) { ++count[j]; });
@@ -132,6 +133,7 @@ template <class I> Array<double> least_squares_columns(const Costs<I>& a)
 }
 
 // The highest exponents for the rows that the given ones of the columns allow, and then the highest for the columns.
+// Those without entries get 0.
 template <class I> Exponents highest_exponents(const Costs<I>& a, const Array<double>& columns)
 {
     const i64 n = a.pattern.n;
@@ -140,6 +142,7 @@ template <class I> Exponents highest_exponents(const Costs<I>& a, const Array<do
         a.for_row(i, [&](I j, double cost) { e.row[i] = std::min(e.row[i], cost - columns[j]); });
         a.for_row(i, [&](I j, double cost) { e.column[j] = std::min(e.column[j], cost - e.row[i]); });
     }
+    for (Array<double>* const exponents : {&e.row, &e.column}) std::ranges::replace(*exponents, double(INFINITY), 0.0);
     return e;
 }
 
@@ -184,8 +187,7 @@ private:
     double sum_of(const Exponents& e) const
     {
         double sum = 0;
-        for (i64 i = 0; i < n_; ++i)
-            for (const double exponent : {e.row[i], e.column[i]}) sum += exponent != INFINITY ? exponent : 0;
+        for (i64 i = 0; i < n_; ++i) sum += e.row[i] + e.column[i];
         return sum;
     }
 

@@ -40,7 +40,9 @@ template <class T> Array<double> costs_of(const T* values, i64 count)
             if (std::abs(cost[p]) < 1022) continue;
             // Halved where the modulus of finite parts overflows.
             const double size = std::abs(Wide(values[p]));
-            cost[p] = std::isinf(size) ? -1 - std::log2(std::abs(Wide(values[p]) / 2.0)) : -std::log2(size);
+            cost[p] = size == 0          ? INFINITY
+                      : std::isinf(size) ? -1 - std::log2(std::abs(Wide(values[p]) / 2.0))
+                                         : -std::log2(size);
         }
     });
     return costs;

@@ -59,7 +59,7 @@ private:
     static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
     static constexpr bool is_single = sizeof(Real<T>) == 4;
     static constexpr Real<T> rounding_errors = 100 * epsilon;  // that a right solution may have
-    static constexpr Real<T> two_thirds_of_digits = is_single ? 2.4e-5 : 3.7e-11;
+    static constexpr Real<T> half_of_digits = is_single ? 3.4e-4 : 1.5e-8;
     // Where a solution underflows, its residual does so, too.
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
 
@@ -162,8 +162,9 @@ private:
             if (!std::isfinite(r)) return false;
             if (r <= limit_ * size || r <= underflow) continue;
             const bool may_be_rounding = r <= forgiven * row_size_[i];
-            // Rounding may have made equations that follow from each other contradict each other.
-            const bool may_be_redundant = r <= forgiven * largest[i] && r <= two_thirds_of_digits * size;
+            // Rounding may have made equations that follow from each other contradict each other. b may have come from
+            // numbers that were far larger.
+            const bool may_be_redundant = r <= half_of_digits * std::min(largest[i], size);
             if (!may_be_rounding && !may_be_redundant) return false;
         }
         return true;
