@@ -407,14 +407,23 @@ TEST(SparseProducts, SymmetricProductsRefuseWhatTheyCannotCompute)
     }
 }
 
-TEST(SparseProducts, SymmetricProductsMayHaveNoRows)
+// Arrays without entries are null.
+TEST(SparseProducts, SymmetricProductsMayHaveNoEntriesAndNoRows)
 {
-    const Stored<double, i32> a({}, 0, 3, {}), at({}, 3, 0, {}), b({}, 3, 3, band(3, 3, {0}));
-    for (const auto* middle : {&b, decltype(&b)()}) {
-        Symmetric<double, i32> product{a, at, middle};
-        product.base = 1;
-        EXPECT_EQ(product.after({whole}).starts, std::vector<i32>{1});
-    }
+    for (const i64 rows : {0, 2})
+        for (const i64 cols : {0, 3})
+            for (const Storage& how : {Storage{}, {sparse::bsr, 0, 2}}) {
+                SCOPED_TRACE(testing::Message() << how << "; " << rows << " x " << cols);
+                const Stored<double, i32> a(how, rows, cols, {}), at(how, cols, rows, {}), b(how, cols, cols, {}),
+                    filled(how, rows, cols, in_order(untidy(rows, cols))), turned = adjoint(filled),
+                                                                           unit(how, cols, cols, band(cols, cols, {0}));
+                const Symmetric<double, i32> products[] = {
+                    {a, at, &b}, {a, at, &unit}, {filled, turned, &b}, {a, at, nullptr}};
+                for (Symmetric<double, i32> product : products) {
+                    product.base = 1;
+                    product.expect_right_in_all_stages();
+                }
+            }
 }
 
 }  // namespace

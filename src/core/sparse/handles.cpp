@@ -154,7 +154,7 @@ template <class I> i32 copy_arrays(const FormatRecord<I>& from, Extent size, siz
 
 template <class I> i32 copy_arrays(const CooRecord<I>& from, size_t bytes, CooRecord<I>& to)
 {
-    if (from.nnz > 0 && (!from.row_indx || !from.col_indx)) return VOK_SPARSE_NOT_INITIALISED;
+    if (!has_arrays(from)) return VOK_SPARSE_NOT_INITIALISED;
     to.sorted = from.sorted;
     to.nnz = from.nnz;
     to.index_base = from.index_base;

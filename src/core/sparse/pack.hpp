@@ -83,8 +83,14 @@ template <class I> bool has_arrays(const FormatRecord<I>& record, i64 lines)
 // Whether the record is more than a pattern. A matrix without entries needs no array for them.
 template <class I> bool has_values(const FormatRecord<I>& record, i64 lines)
 {
-    return record.values || count_entries(record, 0, lines) == 0;
+    return record.values || (has_arrays(record, lines) && count_entries(record, 0, lines) == 0);
 }
+
+template <class I> bool has_arrays(const CooRecord<I>& list)
+{
+    return list.nnz == 0 || (list.row_indx && list.col_indx);
+}
+template <class I> bool has_values(const CooRecord<I>& list) { return list.nnz == 0 || list.values; }
 
 // Gives an empty record arrays for this many lines and entries, in three-array form.
 template <class I> i32 allocate(FormatRecord<I>& record, i64 lines, i64 entries, size_t entry_bytes)

@@ -111,8 +111,7 @@ template <class T, class I> i32 check_middle(const Descr& descr, const Handle<I>
     if (b.format != csr && b.format != bsr) return VOK_SPARSE_NOT_SUPPORTED;
     if (const i32 status = check_matrix<T>(b)) return status;
     if (b.matrix->block_size != block) return VOK_SPARSE_NOT_SUPPORTED;
-    if (b.matrix->rows != order || b.matrix->cols != order) return VOK_SPARSE_INVALID_VALUE;
-    return b.matrix->values || order == 0 ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
+    return b.matrix->rows == order && b.matrix->cols == order ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
 }
 
 template <class T, class I>
