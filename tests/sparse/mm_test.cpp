@@ -112,5 +112,31 @@ TEST(SparseMmRefusals, LeaveTheResult)
     EXPECT_EQ(c, std::vector<double>(2, 7));
 }
 
+// As when matrices by rows are said to lie by columns.
+TEST(SparseMmRefusals, LinesThatOverlap)
+{
+    for (const Storage& storage : {Storage{sparse::csr}, {sparse::csc, 1}, {sparse::bsr, 0, 2}})
+        for (const i32 operation : operations)
+            for (const i32 layout : layouts)
+                for (const i64 columns : {1, 3}) {
+                    SCOPED_TRACE(call_name(storage, operation, general) + ", layout " + std::to_string(layout));
+                    if (storage.format != sparse::csr && (storage.base == 1) != (layout == VOK_SPARSE_COLUMN_MAJOR))
+                        continue;
+                    const Stored<double, i32> a(storage, 4, 5, untidy(4, 5));
+                    const Reference<double> m = a.dense().with(operation);
+                    Operand<double> b(m.cols, columns, layout), c(m.rows, columns, layout);
+                    const auto call = [&](i64 ldb, i64 ldc) {
+                        return api::mm(as<double>, operation, 1, a.get(), general, layout, b.data(), i32(columns),
+                                       i32(ldb), 0, c.data(), i32(ldc));
+                    };
+                    // A single column needs no distance.
+                    const bool matters = columns > 1 || layout == VOK_SPARSE_ROW_MAJOR;
+                    const i32 expected = matters ? VOK_SPARSE_INVALID_VALUE : VOK_SPARSE_SUCCESS;
+                    EXPECT_EQ(call(b.ld - 1, c.ld), expected);
+                    EXPECT_EQ(call(b.ld, c.ld - 1), expected);
+                    EXPECT_EQ(call(b.ld, c.ld), VOK_SPARSE_SUCCESS);
+                }
+}
+
 }  // namespace
 }  // namespace vok::test

@@ -65,6 +65,14 @@ constexpr bool is_operation(i32 operation)
 }
 constexpr bool is_layout(i32 layout) { return layout == VOK_SPARSE_ROW_MAJOR || layout == VOK_SPARSE_COLUMN_MAJOR; }
 
+// Whether the lines of a dense matrix lie apart from each other. A single one needs no distance.
+constexpr bool lines_fit(i32 layout, i64 rows, i64 columns, i64 ld)
+{
+    const bool by_rows = layout == VOK_SPARSE_ROW_MAJOR;
+    const i64 lines = by_rows ? rows : columns, length = by_rows ? columns : rows;
+    return ld >= (lines > 1 ? length : 0);
+}
+
 // Whether an array is missing that a call needs. One for no numbers may be null, as data() of an empty vector is.
 constexpr bool is_missing(const void* array, i64 numbers) { return !array && numbers > 0; }
 

@@ -111,7 +111,8 @@ template <class T, class I> i32 check_matrix(const Handle<I>& handle)
     if (handle.format > bsr || handle.value_type != value_type_of<T>) return VOK_SPARSE_NOT_SUPPORTED;
     if (handle.format == coo) {
         if (!has_values(*handle.coo_matrix)) return VOK_SPARSE_INVALID_VALUE;
-        return has_arrays(*handle.coo_matrix) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NOT_INITIALISED;
+        if (!has_arrays(*handle.coo_matrix)) return VOK_SPARSE_NOT_INITIALISED;
+        return is_inside(*handle.coo_matrix) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
     }
     const i64 lines = extent(*handle.matrix, handle.format).lines;
     if (!has_arrays(*handle.matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;

@@ -81,13 +81,9 @@ template <class T> void clear(const Dense<T>& to)
 // Writes the whole dense matrix. Of two entries in one place the later one counts.
 template <class T, class I> i32 fill_dense(const CooRecord<I>& from, const Dense<T>& to)
 {
-    if (!has_arrays(from) || !has_values(from)) return VOK_SPARSE_INVALID_VALUE;
-    const i64 base = from.index_base;
-    for (i64 k = 0; k < from.nnz; ++k)
-        if (uint64_t(from.row_indx[k] - base) >= uint64_t(to.rows) ||
-            uint64_t(from.col_indx[k] - base) >= uint64_t(to.cols))
-            return VOK_SPARSE_INVALID_VALUE;
+    if (!has_arrays(from) || !has_values(from) || !is_inside(from)) return VOK_SPARSE_INVALID_VALUE;
     clear(to);
+    const i64 base = from.index_base;
     for (i64 k = 0; k < from.nnz; ++k)
         to(from.row_indx[k] - base, from.col_indx[k] - base) = static_cast<const T*>(from.values)[k];
     return VOK_SPARSE_SUCCESS;

@@ -28,7 +28,7 @@ template <class T, class I>
 i32 multiply_into(const Factors<I>& factors, const FactorValues<T, I>& values, T alpha, T beta, const Dense<T>& dense)
 {
     const i64 block = values.left.order, rows = factors.rows * block, columns = factors.columns * block;
-    if (!dense.holds(rows, columns)) return VOK_SPARSE_INVALID_VALUE;
+    if (!dense.holds(rows, columns) || !have_their_bases(factors)) return VOK_SPARSE_INVALID_VALUE;
     if (rows < 1 || columns < 1) return VOK_SPARSE_SUCCESS;
     const Strided<T> c = dense.strided();
     const Team<I> team(estimate_terms(factors, block) + rows * columns / numbers_per_term, factors.rows, nullptr);

@@ -29,7 +29,8 @@ i32 mm(i32 operation, T alpha, const Handle<I>* a, Descr descr, i32 layout, cons
     if (!a) return VOK_SPARSE_NOT_INITIALISED;
     const auto [rows, depth] = shape_of(*a, operation);
     if (is_missing(b, depth) || is_missing(c, rows)) return VOK_SPARSE_NOT_INITIALISED;
-    if (!is_operation(operation) || !is_valid(descr) || !is_layout(layout) || ldb < 0 || ldc < 0 || columns < 1)
+    if (!is_operation(operation) || !is_valid(descr) || !is_layout(layout) || columns < 1 ||
+        !lines_fit(layout, depth, columns, ldb) || !lines_fit(layout, rows, columns, ldc))
         return VOK_SPARSE_INVALID_VALUE;
     if (a->matrix && !(a->format == bsr ? has_classic_blocks(*a) : suits_layout(*a, layout)))
         return VOK_SPARSE_NOT_SUPPORTED;

@@ -68,7 +68,9 @@ template <class T, class I>
 i32 trsm(i32 operation, T alpha, const Handle<I>* a, Descr descr, i32 layout, const T* x, I columns, I ldx, T* y, I ldy)
 {
     if (!a || is_missing(x, a->rows) || is_missing(y, a->rows)) return VOK_SPARSE_NOT_INITIALISED;
-    if (!is_operation(operation) || !is_valid(descr) || !is_layout(layout) || columns < 1 || ldx < 0 || ldy < 0)
+    const I rows = shape_of(*a).rows;
+    if (!is_operation(operation) || !is_valid(descr) || !is_layout(layout) || columns < 1 ||
+        !lines_fit(layout, rows, columns, ldx) || !lines_fit(layout, rows, columns, ldy))
         return VOK_SPARSE_INVALID_VALUE;
     if (descr.type == VOK_SPARSE_GENERAL) return VOK_SPARSE_NOT_SUPPORTED;
     if (descr.mode == VOK_SPARSE_FULL) return VOK_SPARSE_INVALID_VALUE;
