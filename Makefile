@@ -11,7 +11,8 @@
 PRESET = release
 BUILD = build/$(PRESET)
 JOBS := $(shell nproc)
-PREFIX = /usr/local
+# The shell reads it from the environment, whatever characters it has.
+export PREFIX = /usr/local
 VOK_MPI = ON
 MPI_PACKAGES = $(if $(filter ON,$(VOK_MPI)),mpi)
 CONFIGURE = cmake --preset $(PRESET) -G Ninja -DVOK_MPI=$(VOK_MPI)
@@ -30,7 +31,7 @@ bench: build
 
 install: configured
 	@cmake --build $(BUILD) -j $(JOBS) --target libraries
-	@cmake --install $(BUILD) --prefix $(abspath $(PREFIX))
+	@prefix=$$(realpath -ms -- "$$PREFIX") && cmake --install $(BUILD) --prefix "$$prefix"
 
 sanitize:
 	@$(MAKE) --no-print-directory test PRESET=sanitize

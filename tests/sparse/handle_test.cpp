@@ -404,6 +404,58 @@ TEST(SparseProperties, FlagsAndArrays)
     EXPECT_EQ(api::copy_sparse_matrix(coo.get()), VOK_SPARSE_NOT_SUPPORTED);
 }
 
+// Handles whose arrays count from the other base than the one that the caller names.
+TEST(SparseProperties, ArraysThatCountFromAnotherBase)
+{
+    for (const i32 base : {0, 1}) {
+        SCOPED_TRACE(base);
+        std::vector<i32> starts{0, 2, 2, 3}, indices{0, 2, 2};
+        for (auto* array : {&starts, &indices})
+            for (i32& number : *array) number += 1 - base;
+        std::vector<double> values{1, 2, 3};
+        Handle<i32>* none = nullptr;
+        EXPECT_EQ(api::create_csr(as<double>, &none, base, 3, 3, &starts[0], &starts[1], indices.data(), values.data()),
+                  VOK_SPARSE_INVALID_VALUE);
+        EXPECT_EQ(api::create_csc(as<double>, &none, base, 3, 3, &starts[0], &starts[1], indices.data(), values.data()),
+                  VOK_SPARSE_INVALID_VALUE);
+        EXPECT_EQ(api::create_bsr(as<double>, &none, base, VOK_SPARSE_ROW_MAJOR, 3, 3, 1, &starts[0], &starts[1],
+                                  indices.data(), values.data()),
+                  VOK_SPARSE_INVALID_VALUE);
+        EXPECT_EQ(none, nullptr);
+
+        const auto handle = owned<i32>([&](auto dest) {
+            return api::create_csr(as<double>, dest, 1 - base, 3, 3, &starts[0], &starts[1], indices.data(),
+                                   values.data());
+        });
+        EXPECT_EQ(api::set_csr_data_arrays(as<double>, handle.get(), 0, 0, 0, base, &starts[0], &starts[1],
+                                           indices.data(), values.data()),
+                  VOK_SPARSE_INVALID_VALUE);
+        EXPECT_EQ(handle->matrix->index_base, 1 - base);
+
+        // Of single entries, products look at all indices.
+        const auto list = owned<i32>([&](auto dest) {
+            return api::create_coo(as<double>, dest, 1 - base, 3, 3, 3, indices.data(), indices.data(), values.data());
+        });
+        std::vector<double> x{1, 1, 1}, y{7, 7, 7};
+        const auto multiply = [&] {
+            return api::mv(as<double>, VOK_SPARSE_NON_TRANSPOSE, 1, list.get(), general, x.data(), 0, y.data());
+        };
+        EXPECT_EQ(multiply(), VOK_SPARSE_SUCCESS);
+        const std::vector<double> before = y;
+        ASSERT_EQ(api::set_coo_data_arrays(as<double>, list.get(), 0, 0, 0, base, indices.data(), indices.data(),
+                                           values.data()),
+                  VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(multiply(), VOK_SPARSE_INVALID_VALUE);
+        EXPECT_EQ(y, before);
+    }
+    // Zeros are no entries, whatever the base.
+    std::vector<i32> zeros(4);
+    owned<i32>([&](auto dest) {
+        return api::create_csr(as<double>, dest, 1, 3, 3, &zeros[0], &zeros[1], static_cast<i32*>(nullptr),
+                               static_cast<double*>(nullptr));
+    });
+}
+
 TEST(SparseHints, CountOnceTheyArePrepared)
 {
     std::vector<i32> starts{0, 0}, none;

@@ -60,16 +60,18 @@ TYPED_TEST(SparseMm, EveryStorageDescriptorOperationAndLayout)
         }
 }
 
-template <class T, class I> void check_plain(const Stored<T, I>& a, i64 columns, i32 layout, i64 spare, T beta)
+template <class T, class I>
+void check_general(const Stored<T, I>& a, i64 columns, i32 layout, i64 spare, T beta, i32 operation = plain)
 {
-    Operand<T> b(a.cols, columns, layout, spare), c(a.rows, columns, layout, spare);
+    const bool turned = operation != plain;
+    Operand<T> b(turned ? a.rows : a.cols, columns, layout, spare), c(turned ? a.cols : a.rows, columns, layout, spare);
     c.spoil_for(beta);
     const T alpha = factor<T>(-2);
-    const Operand<T> want = expected_product(a, plain, alpha, b, beta, c);
-    ASSERT_EQ(
-        api::mm(as<T>, plain, alpha, a.get(), general, layout, b.data(), I(columns), I(b.ld), beta, c.data(), I(c.ld)),
-        VOK_SPARSE_SUCCESS);
-    expect_near(c.values, want.values, tolerance<T>(60));
+    const Operand<T> want = expected_product(a, operation, alpha, b, beta, c);
+    ASSERT_EQ(api::mm(as<T>, operation, alpha, a.get(), general, layout, b.data(), I(columns), I(b.ld), beta, c.data(),
+                      I(c.ld)),
+              VOK_SPARSE_SUCCESS);
+    expect_near(c.values, want.values, tolerance<T>(60 + i64(a.entries.size()) / a.rows));
 }
 
 TYPED_TEST(SparseMm, AnyNumberOfColumnsOnThreads)
@@ -84,8 +86,8 @@ TYPED_TEST(SparseMm, AnyNumberOfColumnsOnThreads)
                 const ThreadCap cap(threads);
                 const NarrowVectors narrow(threads == 3);
                 const T beta = (columns + threads) % 2 ? T(0) : factor<T>(0.5);
-                ASSERT_NO_FATAL_FAILURE(check_plain(a, columns, VOK_SPARSE_ROW_MAJOR, threads == 8, beta));
-                if (columns < 10) check_plain(a, columns, VOK_SPARSE_COLUMN_MAJOR, 1, beta);
+                ASSERT_NO_FATAL_FAILURE(check_general(a, columns, VOK_SPARSE_ROW_MAJOR, threads == 8, beta));
+                if (columns < 10 || columns > 32) check_general(a, columns, VOK_SPARSE_COLUMN_MAJOR, 1, beta);
             }
     }
 }
@@ -93,7 +95,29 @@ TYPED_TEST(SparseMm, AnyNumberOfColumnsOnThreads)
 TEST(SparseMmLarge, ResultsPassTheCache)
 {
     constexpr i64 columns = 37, m = 115'000;
-    check_plain(Stored<float, i32>({}, m, 100, scattered(m, 100, 0, 2)), columns, VOK_SPARSE_ROW_MAJOR, 0, 0.f);
+    const Stored<float, i32> a({}, m, 100, scattered(m, 100, 0, 2));
+    for (const i32 layout : layouts) check_general(a, columns, layout, 0, 0.f);
+}
+
+TEST(SparseMmLarge, ThreadsShareCopiesOfScatteredRows)
+{
+    constexpr i64 n = 40'000;
+    const Stored<double, i32> a({}, n, n, scattered(n, n, 2, 4));
+    for (const i32 threads : {1, 3}) {
+        const ThreadCap cap(threads);
+        check_general(a, 33, VOK_SPARSE_COLUMN_MAJOR, 1, 0.5);
+    }
+}
+
+// Copies of B by rows would be too large, or wouldn't pay.
+TEST(SparseMmLarge, ColumnsThatStayAsTheyAre)
+{
+    constexpr i64 few = 2'000, many = 1'100'000;
+    const Stored<float, i32> wide({}, few, many, scattered(few, many, 560, 570));
+    for (const i32 operation : {VOK_SPARSE_NON_TRANSPOSE, VOK_SPARSE_TRANSPOSE})
+        check_general(wide, 9, VOK_SPARSE_COLUMN_MAJOR, 0, 0.f, operation);
+    check_general(Stored<double, i32>({}, 70'000, 70'000, band(70'000, 70'000, {0, 1})), 9, VOK_SPARSE_COLUMN_MAJOR, 0,
+                  0.5);
 }
 
 TEST(SparseMmRefusals, LeaveTheResult)
@@ -110,6 +134,32 @@ TEST(SparseMmRefusals, LeaveTheResult)
           call(10, general, 101, b, 0, 1), call(10, general, 101, b, 1, -1)})
         EXPECT_EQ(status, VOK_SPARSE_INVALID_VALUE);
     EXPECT_EQ(c, std::vector<double>(2, 7));
+}
+
+// As when matrices by rows are said to lie by columns.
+TEST(SparseMmRefusals, LinesThatOverlap)
+{
+    for (const Storage& storage : {Storage{sparse::csr}, {sparse::csc, 1}, {sparse::bsr, 0, 2}})
+        for (const i32 operation : operations)
+            for (const i32 layout : layouts)
+                for (const i64 columns : {1, 3}) {
+                    SCOPED_TRACE(call_name(storage, operation, general) + ", layout " + std::to_string(layout));
+                    if (storage.format != sparse::csr && (storage.base == 1) != (layout == VOK_SPARSE_COLUMN_MAJOR))
+                        continue;
+                    const Stored<double, i32> a(storage, 4, 5, untidy(4, 5));
+                    const Reference<double> m = a.dense().with(operation);
+                    Operand<double> b(m.cols, columns, layout), c(m.rows, columns, layout);
+                    const auto call = [&](i64 ldb, i64 ldc) {
+                        return api::mm(as<double>, operation, 1, a.get(), general, layout, b.data(), i32(columns),
+                                       i32(ldb), 0, c.data(), i32(ldc));
+                    };
+                    // A single column needs no distance.
+                    const bool matters = columns > 1 || layout == VOK_SPARSE_ROW_MAJOR;
+                    const i32 expected = matters ? VOK_SPARSE_INVALID_VALUE : VOK_SPARSE_SUCCESS;
+                    EXPECT_EQ(call(b.ld - 1, c.ld), expected);
+                    EXPECT_EQ(call(b.ld, c.ld - 1), expected);
+                    EXPECT_EQ(call(b.ld, c.ld), VOK_SPARSE_SUCCESS);
+                }
 }
 
 }  // namespace

@@ -407,14 +407,41 @@ TEST(SparseProducts, SymmetricProductsRefuseWhatTheyCannotCompute)
     }
 }
 
-TEST(SparseProducts, SymmetricProductsMayHaveNoRows)
+// Arrays that count from 0, of which the caller says that they count from 1.
+TEST(SparseProducts, RefuseArraysThatCountFromAnotherBase)
 {
-    const Stored<double, i32> a({}, 0, 3, {}), at({}, 3, 0, {}), b({}, 3, 3, band(3, 3, {0}));
-    for (const auto* middle : {&b, decltype(&b)()}) {
-        Symmetric<double, i32> product{a, at, middle};
-        product.base = 1;
-        EXPECT_EQ(product.after({whole}).starts, std::vector<i32>{1});
+    Stored<double, i32> a({}, 3, 3, band(3, 3, {0})), b({}, 3, 3, band(3, 3, {0}));
+    for (auto* wrong : {&a, &b}) {
+        wrong->storage.base = 1;
+        i32 starts[4], work[4];
+        EXPECT_EQ(vok_sparse_d_csr__g_n_spmm_compute_nnz_i4(3, 3, ARRAYS(a), ARRAYS(b), 0, starts, 1, work),
+                  VOK_SPARSE_INVALID_VALUE);
+        for (const auto* middle : {&b, decltype(&b)()})
+            EXPECT_EQ((Symmetric<double, i32>{a, b, middle}.call(whole)), VOK_SPARSE_INVALID_VALUE);
+        double c[9];
+        EXPECT_EQ(vok_sparse_d_csr_ng_n_spmmd_i4(3, 3, ARRAYS(a), ARRAYS(b), c, VOK_SPARSE_ROW_MAJOR, 3, 1, 0),
+                  VOK_SPARSE_INVALID_VALUE);
+        wrong->storage.base = 0;
     }
+}
+
+// Arrays without entries are null.
+TEST(SparseProducts, SymmetricProductsMayHaveNoEntriesAndNoRows)
+{
+    for (const i64 rows : {0, 2})
+        for (const i64 cols : {0, 3})
+            for (const Storage& how : {Storage{}, {sparse::bsr, 0, 2}}) {
+                SCOPED_TRACE(testing::Message() << how << "; " << rows << " x " << cols);
+                const Stored<double, i32> a(how, rows, cols, {}), at(how, cols, rows, {}), b(how, cols, cols, {}),
+                    filled(how, rows, cols, in_order(untidy(rows, cols))), turned = adjoint(filled),
+                                                                           unit(how, cols, cols, band(cols, cols, {0}));
+                const Symmetric<double, i32> products[] = {
+                    {a, at, &b}, {a, at, &unit}, {filled, turned, &b}, {a, at, nullptr}};
+                for (Symmetric<double, i32> product : products) {
+                    product.base = 1;
+                    product.expect_right_in_all_stages();
+                }
+            }
 }
 
 }  // namespace

@@ -143,5 +143,23 @@ TEST(SparseTrsmRefusals, InTheirOrder)
     EXPECT_EQ(api::trsm(as<double>, 10, 1, wide.get(), lower, 101, y, 1, 1, y, 1), VOK_SPARSE_INVALID_VALUE);
 }
 
+TEST(SparseTrsmRefusals, LinesThatOverlap)
+{
+    const Descr lower{VOK_SPARSE_TRIANGULAR, VOK_SPARSE_LOWER, VOK_SPARSE_NON_UNIT};
+    for (const Storage& storage : {Storage{sparse::csr}, {sparse::bsr, 0, 2}, {sparse::bsr, 1, 2, true}})
+        for (const i32 layout : layouts) {
+            if (storage.format != sparse::csr && (storage.base == 1) != (layout == VOK_SPARSE_COLUMN_MAJOR)) continue;
+            const Stored<double, i32> a(storage, 4, 4, untidy(4, 4, false), 6);
+            Operand<double> x(a.rows, 3, layout), y = x;
+            const auto call = [&](i64 ldx, i64 ldy) {
+                return api::trsm(as<double>, 10, 1, a.get(), lower, layout, x.data(), 3, i32(ldx), y.data(), i32(ldy));
+            };
+            EXPECT_EQ(call(x.ld - 1, y.ld), VOK_SPARSE_INVALID_VALUE);
+            EXPECT_EQ(call(x.ld, y.ld - 1), VOK_SPARSE_INVALID_VALUE);
+            EXPECT_EQ(y.values, x.values);
+            EXPECT_EQ(call(x.ld, y.ld), VOK_SPARSE_SUCCESS);
+        }
+}
+
 }  // namespace
 }  // namespace vok::test

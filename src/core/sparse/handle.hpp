@@ -65,6 +65,17 @@ constexpr bool is_operation(i32 operation)
 }
 constexpr bool is_layout(i32 layout) { return layout == VOK_SPARSE_ROW_MAJOR || layout == VOK_SPARSE_COLUMN_MAJOR; }
 
+// Whether the lines of a dense matrix lie apart from each other. A single one needs no distance.
+constexpr bool lines_fit(i32 layout, i64 rows, i64 columns, i64 ld)
+{
+    const bool by_rows = layout == VOK_SPARSE_ROW_MAJOR;
+    const i64 lines = by_rows ? rows : columns, length = by_rows ? columns : rows;
+    return ld >= (lines > 1 ? length : 0);
+}
+
+// Whether an array is missing that a call needs. One for no numbers may be null, as data() of an empty vector is.
+constexpr bool is_missing(const void* array, i64 numbers) { return !array && numbers > 0; }
+
 // Blocks are never larger than this, so that the numbers in one can be counted.
 constexpr i64 largest_block = i64(1) << 30;
 
@@ -361,6 +372,18 @@ template <class I> std::unique_ptr<Handle<I>> new_handle(uint32_t value_type, ui
     };
     const bool filled = format == coo ? fill(handle->coo_matrix) : fill(handle->matrix);
     return filled ? std::move(handle) : nullptr;
+}
+
+// The size of op(A) in single numbers; a BSR handle itself counts blocks.
+template <class I> struct Shape {
+    I rows, cols;
+};
+
+template <class I> Shape<I> shape_of(const Handle<I>& a, i32 operation = VOK_SPARSE_NON_TRANSPOSE)
+{
+    const I block = a.format == bsr && a.matrix ? a.matrix->block_size : 1;
+    const Shape<I> stored{I(a.rows * block), I(a.cols * block)};
+    return operation == VOK_SPARSE_NON_TRANSPOSE ? stored : Shape<I>{stored.cols, stored.rows};
 }
 
 // The lines of a compressed matrix, and how many places each has: rows and columns, or the reverse for CSC.

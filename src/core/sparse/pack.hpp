@@ -83,7 +83,34 @@ template <class I> bool has_arrays(const FormatRecord<I>& record, i64 lines)
 // Whether the record is more than a pattern. A matrix without entries needs no array for them.
 template <class I> bool has_values(const FormatRecord<I>& record, i64 lines)
 {
-    return record.values || count_entries(record, 0, lines) == 0;
+    return record.values || (has_arrays(record, lines) && count_entries(record, 0, lines) == 0);
+}
+
+template <class I> bool has_arrays(const CooRecord<I>& list)
+{
+    return list.nnz == 0 || (list.row_indx && list.col_indx);
+}
+template <class I> bool has_values(const CooRecord<I>& list) { return list.nnz == 0 || list.values; }
+
+template <class I> bool is_inside(const CooRecord<I>& list)
+{
+    return all_below(list.row_indx, list.nnz, list.index_base, list.rows) &&
+           all_below(list.col_indx, list.nnz, list.index_base, list.cols);
+}
+
+// False for arrays that count from 0 where the caller says 1, and for nearly all where it is the other way round. The
+// usual ones, whose first line starts at the base, take no time.
+template <class I> bool can_count_from(i64 base, const I* starts, const I* ends, const I* indices, Extent size)
+{
+    if (!starts || size.lines == 0) return true;
+    const bool three_arrays = ends == starts + 1;
+    if (three_arrays && starts[0] == base) return true;
+    I before = 0;  // whether a line has entries in front of the arrays
+    for (i64 line = 0; line < size.lines; ++line) before |= I((starts[line] < base) & (starts[line] < ends[line]));
+    if (before) return false;
+    // If they count from 1 and the caller says 0, the last entry lies behind the arrays, and an index is too large.
+    const i64 entries = three_arrays && base == 0 && starts[0] == 1 ? i64(ends[size.lines - 1]) - 1 : 0;
+    return entries < 2 || all_below(indices + 1, entries - 1, base, size.width);
 }
 
 // Gives an empty record arrays for this many lines and entries, in three-array form.

@@ -28,14 +28,27 @@ template <class T, class I> const T* values_of(const FormatRecord<I>& record, bo
     return static_cast<const T*>(conjugated && is_complex<T> ? record.conj_values : record.values);
 }
 
+// The array of a caller, or another one in place of null: kernels ask for numbers ahead before they look whether there
+// are any.
+template <class X> const X* never_null(const X* array)
+{
+    static constexpr X nothing{};
+    return array ? array : &nothing;
+}
+
 // The lines of a CSR record; those of a CSC record are the rows of its transpose.
 template <class T, class I>
 Csr<T, I> csr_view(const FormatRecord<I>& record, bool conjugated = false, uint32_t format = csr)
 {
     const Extent size = extent(record, format);
-    return {size.lines,        size.width,        values_of<T>(record, conjugated),
-            record.col_indx,   record.rows_start, record.rows_end,
-            record.index_base, record.index_base};
+    return {size.lines,
+            size.width,
+            never_null(values_of<T>(record, conjugated)),
+            never_null(record.col_indx),
+            record.rows_start,
+            record.rows_end,
+            record.index_base,
+            record.index_base};
 }
 
 template <class T, class I> Bsr<T, I> bsr_view(const FormatRecord<I>& record, bool conjugated = false)
@@ -44,8 +57,8 @@ template <class T, class I> Bsr<T, I> bsr_view(const FormatRecord<I>& record, bo
     return {record.rows * b,
             record.cols * b,
             b,
-            values_of<T>(record, conjugated),
-            record.col_indx,
+            never_null(values_of<T>(record, conjugated)),
+            never_null(record.col_indx),
             record.rows_start,
             record.rows_end,
             record.index_base,
@@ -97,9 +110,9 @@ template <class T, class I> i32 check_matrix(const Handle<I>& handle)
     if (!handle.matrix) return VOK_SPARSE_INTERNAL_ERROR;
     if (handle.format > bsr || handle.value_type != value_type_of<T>) return VOK_SPARSE_NOT_SUPPORTED;
     if (handle.format == coo) {
-        const CooRecord<I>& list = *handle.coo_matrix;
-        if (!list.values) return VOK_SPARSE_INVALID_VALUE;
-        return list.nnz == 0 || (list.row_indx && list.col_indx) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NOT_INITIALISED;
+        if (!has_values(*handle.coo_matrix)) return VOK_SPARSE_INVALID_VALUE;
+        if (!has_arrays(*handle.coo_matrix)) return VOK_SPARSE_NOT_INITIALISED;
+        return is_inside(*handle.coo_matrix) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
     }
     const i64 lines = extent(*handle.matrix, handle.format).lines;
     if (!has_arrays(*handle.matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;

@@ -2,7 +2,7 @@
 // arrays count from, and copies nothing.
 //
 // Each view has:
-//   rows, columns            the matrix; columns matter only to a transposed product
+//   rows, columns            the matrix
 //   lines, row_of(line)      the portions that it is read in: its rows, or its single entries
 //   each(line, f)            calls f(column, value, lane) for the line's entries. Neighbouring entries
 //                            differ in lane where long sums gain from not waiting for each other.

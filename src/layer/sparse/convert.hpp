@@ -103,7 +103,7 @@ template <class T, class I> i32 copy_rising(const Coordinates<T, I>& from, Exten
 
 template <class T, class I> i32 gather_rows(const CooRecord<I>& list, bool conjugated, FormatRecord<I>& to)
 {
-    if (list.nnz > 0 && (!list.row_indx || !list.col_indx)) return VOK_SPARSE_NOT_INITIALISED;
+    if (!has_arrays(list)) return VOK_SPARSE_NOT_INITIALISED;
     to.sorted = list.sorted;
     to.index_base = list.index_base;
     const Extent size{list.rows, list.cols};
@@ -196,7 +196,7 @@ i32 list_entries(const FormatRecord<I>& from, Extent size, bool lines_are_rows, 
 // The same coordinates, with rows and columns exchanged for a transpose.
 template <class T, class I> i32 copy_list(const CooRecord<I>& from, bool transposed, bool conjugated, CooRecord<I>& to)
 {
-    if (from.nnz > 0 && (!from.row_indx || !from.col_indx)) return VOK_SPARSE_NOT_INITIALISED;
+    if (!has_arrays(from)) return VOK_SPARSE_NOT_INITIALISED;
     to.sorted = from.sorted && !transposed;
     to.nnz = from.nnz;
     to.index_base = from.index_base;

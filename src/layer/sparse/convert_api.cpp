@@ -9,17 +9,6 @@ namespace vok::sparse {
 
 namespace {
 
-// The size of the matrix that a handle holds; a BSR handle itself counts blocks.
-template <class I> struct Shape {
-    I rows, cols;
-};
-
-template <class I> Shape<I> shape(const Handle<I>& source)
-{
-    const I b = source.format == bsr ? source.matrix->block_size : 1;
-    return {I(source.rows * b), I(source.cols * b)};
-}
-
 template <class T, class I> i32 check(const Handle<I>* source, i32 operation, Handle<I>** dest)
 {
     if (!source || !dest) return VOK_SPARSE_NOT_INITIALISED;
@@ -31,7 +20,7 @@ template <class T, class I> i32 check(const Handle<I>* source, i32 operation, Ha
 template <class T, class I>
 std::unique_ptr<Handle<I>> result_handle(const Handle<I>& source, bool transposed, Format format)
 {
-    const auto [rows, cols] = shape(source);
+    const auto [rows, cols] = shape_of(source);
     return new_handle<I>(value_type_of<T>, format, transposed ? cols : rows, transposed ? rows : cols);
 }
 
@@ -134,11 +123,11 @@ i32 convert_any_to_bsr(const Handle<I>* source, I block_size, i32 block_layout, 
     i32 status = check<T>(source, operation, dest);
     if (status != VOK_SPARSE_SUCCESS) return status;
     if (block_size < 1 || block_size > largest_block || !is_layout(block_layout)) return VOK_SPARSE_INVALID_VALUE;
-    const auto [rows, cols] = shape(*source);
+    const auto [rows, cols] = shape_of(*source);
     if (rows % block_size != 0 || cols % block_size != 0) return VOK_SPARSE_INVALID_VALUE;
     const I own_size = source->format == bsr ? source->matrix->block_size : 1;
     if (own_size % block_size != 0 && block_size % own_size != 0) return VOK_SPARSE_NOT_SUPPORTED;
-    if (source->format == coo && !source->coo_matrix->values) return VOK_SPARSE_NOT_SUPPORTED;
+    if (source->format == coo && !has_values(*source->coo_matrix)) return VOK_SPARSE_NOT_SUPPORTED;
     if (source->format != bsr && block_size == 1) return convert_any_to_csr<T>(source, operation, dest);
 
     const bool transposed = operation != VOK_SPARSE_NON_TRANSPOSE;
@@ -189,7 +178,7 @@ i32 convert_bsr(const Handle<I>* source, I block_size, i32 block_layout, i32 ope
 
 template <class T> i32 check(const Dense<T>& dense, Descr descr)
 {
-    if (!dense.values) return VOK_SPARSE_NOT_INITIALISED;
+    if (is_missing(dense.values, std::min(dense.rows, dense.cols))) return VOK_SPARSE_NOT_INITIALISED;
     if (!is_layout(dense.layout) || dense.ld < (dense.by_rows() ? dense.cols : dense.rows) || !is_valid(descr))
         return VOK_SPARSE_INVALID_VALUE;
     return VOK_SPARSE_SUCCESS;
@@ -253,7 +242,7 @@ i32 dense2bsr(I rows, I cols, i32 layout, I ld, const T* dense, i32 indexing, I 
 template <class T, class I> i32 convert_dense(const Handle<I>* source, Descr descr, i32 layout, I ld, T* dense)
 {
     if (!source || !source->matrix) return VOK_SPARSE_NOT_INITIALISED;
-    const auto [rows, cols] = shape(*source);
+    const auto [rows, cols] = shape_of(*source);
     const Dense<T> result{dense, rows, cols, layout, ld};
     const i32 status = check(result, descr);
     if (status != VOK_SPARSE_SUCCESS) return status;

@@ -81,13 +81,9 @@ template <class T> void clear(const Dense<T>& to)
 // Writes the whole dense matrix. Of two entries in one place the later one counts.
 template <class T, class I> i32 fill_dense(const CooRecord<I>& from, const Dense<T>& to)
 {
-    if (!from.row_indx || !from.col_indx || !from.values) return VOK_SPARSE_INVALID_VALUE;
-    const i64 base = from.index_base;
-    for (i64 k = 0; k < from.nnz; ++k)
-        if (uint64_t(from.row_indx[k] - base) >= uint64_t(to.rows) ||
-            uint64_t(from.col_indx[k] - base) >= uint64_t(to.cols))
-            return VOK_SPARSE_INVALID_VALUE;
+    if (!has_arrays(from) || !has_values(from) || !is_inside(from)) return VOK_SPARSE_INVALID_VALUE;
     clear(to);
+    const i64 base = from.index_base;
     for (i64 k = 0; k < from.nnz; ++k)
         to(from.row_indx[k] - base, from.col_indx[k] - base) = static_cast<const T*>(from.values)[k];
     return VOK_SPARSE_SUCCESS;
@@ -96,7 +92,7 @@ template <class T, class I> i32 fill_dense(const CooRecord<I>& from, const Dense
 template <class T, class I>
 i32 fill_dense(const FormatRecord<I>& from, Extent size, bool lines_are_rows, const Dense<T>& to)
 {
-    if (!from.rows_start || !from.rows_end || !from.col_indx || !from.values) return VOK_SPARSE_INVALID_VALUE;
+    if (!has_arrays(from, size.lines) || !has_values(from, size.lines)) return VOK_SPARSE_INVALID_VALUE;
     const Cuts cuts = cut_lines(from, size.lines);
     const i64 pieces = i64(cuts.size()) - 1, b = from.block_size, base = from.index_base;
     std::atomic<bool> inside = true;

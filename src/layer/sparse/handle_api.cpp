@@ -125,8 +125,9 @@ i32 set_lines(Handle<I>& matrix, Format format, I is_sycl_cpu, I owns_arrays, I 
               I* ends, I* indices, void* values)
 {
     if (matrix.format == coo) return VOK_SPARSE_NOT_SUPPORTED;
-    matrix.forget_derived();
     FormatRecord<I>& record = *matrix.matrix;
+    if (!can_count_from(index_base, starts, ends, indices, extent(record, format))) return VOK_SPARSE_INVALID_VALUE;
+    matrix.forget_derived();
     release_arrays(record, {record.rows_start, record.col_indx, record.values}, {starts, indices, values});
     record.is_sycl_cpu = is_sycl_cpu;
     record.owns_arrays = owns_arrays;

@@ -80,10 +80,11 @@ template <class T, class I> void sort_line(I* keys, i64 size, i64 block, T* valu
 // Whether the indices rise within the lines from `first` up to `last`.
 template <class I> bool lines_sorted(const FormatRecord<I>& record, i64 first, i64 last)
 {
-    const I* indices = record.col_indx - record.index_base;
+    const i64 base = record.index_base;
     for (i64 line = first; line < last; ++line)
         if (record.rows_start[line] < record.rows_end[line] &&
-            !std::is_sorted(indices + record.rows_start[line], indices + record.rows_end[line]))
+            !std::is_sorted(record.col_indx + (record.rows_start[line] - base),
+                            record.col_indx + (record.rows_end[line] - base)))
             return false;
     return true;
 }

@@ -3,6 +3,7 @@
 
 #include "common/function_ref.hpp"
 #include "core/sparse/record_views.hpp"
+#include "layer/parallel/crew.hpp"
 #include "layer/spblas/drivers.hpp"
 
 namespace vok::sparse {
@@ -55,9 +56,18 @@ void share_product(const Lines& lines, FunctionRef<i64(i64 line)> work_before,
 
 template <class View, class T> void multiply_shared(const View& a, const Operands<T>& to, T* dot = nullptr)
 {
-    share_product<T>(
-        lines_of(a, to.n), [&](i64 line) { return work_before(a, line); },
-        [&](i64 first, i64 last, const Operands<T>& part) { spblas::multiply_rows(a, first, last, part); }, to, dot);
+    const auto share_rows = [](i64 rows, i64 columns, const auto& copy) {
+        constexpr i64 unit = 64;
+        constexpr double number_time = 0.06 * sizeof(T);
+        const i64 pieces = Lines{ceil_div(rows, unit), unit, rows, rows, number_time * double(rows * columns)}.pieces();
+        run_parallel(pieces, [&](i64 piece) { copy(slice_in_units(rows, unit, pieces, piece)); });
+    };
+    const auto share_lines = [&](const Operands<T>& panel, const auto& multiply) {
+        share_product<T>(
+            lines_of(a, panel.n), [&](i64 line) { return work_before(a, line); }, multiply, panel, dot);
+    };
+    const i64 threads = to.n > 1 && lines_of(a, to.n).pieces() > 1 ? threads_to_cut_for() : 1;
+    spblas::multiply_panels(a, to, threads, share_rows, share_lines);
 }
 
 // The product with a handle that nothing was prepared for: on threads where the stored lines are rows of the result.

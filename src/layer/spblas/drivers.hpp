@@ -4,20 +4,13 @@
 #include "common/instances.hpp"
 #include "core/sparse/block_solve.hpp"
 #include "core/sparse/own_csr.hpp"
-#include "core/sparse/row_products.hpp"
 #include "core/sparse/solve.hpp"
+#include "layer/spblas/panels.hpp"
 
 namespace vok::spblas {
 
 using core::sparse::Bsr, core::sparse::Coo, core::sparse::Csr;
 using core::sparse::ByColumns, core::sparse::ByRows, core::sparse::Form, core::sparse::Kind;
-
-// The plain product of the rows, or rows of blocks, from `first` up to `last`; C starts with the first of them.
-template <class View, class T>
-void multiply_rows(const View& a, i64 first, i64 last, const core::sparse::Operands<T>& to)
-{
-    core::sparse::multiply_rows(a, first, last, to);
-}
 
 template <class T, class I> Bsr<T, I> as_blocks(const Csr<T, I>& a)
 {
@@ -30,8 +23,18 @@ void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, con
 {
     if constexpr (core::sparse::is_csr<View> || core::sparse::is_bsr<View>)
         if (core::sparse::is_plain<T>(form) && a.rows > 0)
-            return spblas::multiply_rows<View, T>(a, 0, a.rows / line_height(a),
-                                                  {by_rows, n, alpha, b, ldb, beta, c, ldc});
+            return multiply_panels<View, T>(
+                a, {by_rows, n, alpha, b, ldb, beta, c, ldc}, 1,
+                [](i64 rows, i64, const auto& copy) {
+                    copy(Slice{0, rows});
+                },
+                [&](const Operands<T>& panel, const auto& multiply) { multiply(0, a.rows / line_height(a), panel); });
+    if constexpr (core::sparse::is_csr<View>)
+        if (!by_rows && n > 1 && scatters(form) && columns_crowd<T>(a)) {
+            for (i64 column = 0; column < n; ++column)
+                multiply(a, form, false, 1, alpha, b + column * ldb, ldb, beta, c + column * ldc, ldc);
+            return;
+        }
     if (!by_rows || (n == 1 && ldb == 1 && ldc == 1))
         return core::sparse::product(a, form, alpha, ByColumns<const T>{b, ldb}, beta, ByColumns<T>{c, ldc}, n);
     // As blocks of order 1, single entries get the kernel that runs along the rows of B and C. It costs a call for

@@ -46,11 +46,15 @@ template <class I> i64 count_columns(Row<I> left, Pattern<I> right, I stamp, I* 
 // Asks for their part of an array of indices or values.
 template <class I, class X> void prefetch_rows(const Row<I>& left, const Pattern<I>& right, const X* array)
 {
+    // By numbers: an array without entries may be null.
+    const auto ask = [&](i64 position) {
+        __builtin_prefetch(reinterpret_cast<const void*>(uintptr_t(array) + size_t(position) * sizeof(X)));
+    };
     for (i64 entry = 0; entry < left.size; ++entry) {
         const i64 first = right.begin(left.column(entry)), last = right.end(left.column(entry)) - 1;
-        __builtin_prefetch(array + first);
-        __builtin_prefetch(array + (first + last) / 2);
-        __builtin_prefetch(array + last);
+        ask(first);
+        ask((first + last) / 2);
+        ask(last);
         asm volatile("");  // or the compiler drops the loop as one without effect
     }
 }

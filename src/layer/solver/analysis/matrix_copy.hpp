@@ -37,10 +37,11 @@ template <class I> bool copy_pattern(const Pattern<I>& a, bool triangle, Array<I
     if (a.entries() > std::numeric_limits<I>::max() / 2 - a.n) throw std::bad_alloc();
     start.resize(a.n + 1);
     column.resize(a.entries());
+    start[a.n] = I(a.entries());
     std::atomic<bool> tidy = true, in_range = true;
     for_slices(a.n, a.entries(), [&](i64 first, i64 end) {
         if (!are_tidy(a, triangle, first, end)) return tidy.store(false, std::memory_order_relaxed);
-        for (i64 i = first; i <= end; ++i) start[i] = I(a.first(i));
+        for (i64 i = first; i < end; ++i) start[i] = I(a.first(i));
         for (i64 p = a.first(first); p < a.first(end); ++p) column[p] = I(a.column[p] - a.base);
     });
     if (tidy) return true;

@@ -19,8 +19,8 @@ template <class I> i32 check_terms(i32 operation, const Handle<I>& a, const Hand
     if (a.format != b.format || (a.format != csr && a.format != bsr)) return VOK_SPARSE_NOT_SUPPORTED;
     if (!a.matrix || !b.matrix) return VOK_SPARSE_INTERNAL_ERROR;
     const FormatRecord<I>&left = *a.matrix, &right = *b.matrix;
-    if (!left.values || !right.values || left.block_size != right.block_size || a.value_type != value_type ||
-        b.value_type != value_type)
+    if (!has_values(left, left.rows) || !has_values(right, right.rows) || left.block_size != right.block_size ||
+        a.value_type != value_type || b.value_type != value_type)
         return VOK_SPARSE_NOT_SUPPORTED;
     const bool turned = operation != VOK_SPARSE_NON_TRANSPOSE;
     if ((turned ? left.rows : left.cols) != right.cols || (turned ? left.cols : left.rows) != right.rows)
@@ -124,8 +124,9 @@ template <class T, class I> i32 add(i32 operation, Handle<I>* a, T alpha, const 
             position += terms.list(row, write_terms(alpha, left, right, to, position));
         }
     };
+    const size_t block = size_t(b->matrix->block_size);
     const i32 status =
-        build_sum<I>(record_of(*a, operation), *b->matrix, entry_bytes<T>(*b->matrix), sum, fill_rising, fill);
+        build_sum<I>(record_of(*a, operation), *b->matrix, block * block * sizeof(T), sum, fill_rising, fill);
     if (status == VOK_SPARSE_SUCCESS) *c = handle.release();
     return status;
 }

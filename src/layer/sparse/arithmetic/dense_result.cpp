@@ -28,7 +28,7 @@ template <class T, class I>
 i32 multiply_into(const Factors<I>& factors, const FactorValues<T, I>& values, T alpha, T beta, const Dense<T>& dense)
 {
     const i64 block = values.left.order, rows = factors.rows * block, columns = factors.columns * block;
-    if (!dense.holds(rows, columns)) return VOK_SPARSE_INVALID_VALUE;
+    if (!dense.holds(rows, columns) || !have_their_bases(factors)) return VOK_SPARSE_INVALID_VALUE;
     if (rows < 1 || columns < 1) return VOK_SPARSE_SUCCESS;
     const Strided<T> c = dense.strided();
     const Team<I> team(estimate_terms(factors, block) + rows * columns / numbers_per_term, factors.rows, nullptr);
@@ -74,8 +74,9 @@ template <class I>
 i32 prepare_factor(Handle<I>*& a, i32 operation, uint32_t value_type, std::unique_ptr<Handle<I>>& clone)
 {
     if (!a->matrix) return VOK_SPARSE_INTERNAL_ERROR;
-    if (!a->matrix->values || a->value_type != value_type) return VOK_SPARSE_NOT_SUPPORTED;
-    if (!has_arrays(*a->matrix, extent(*a->matrix, a->format).lines)) return VOK_SPARSE_NOT_INITIALISED;
+    const i64 lines = extent(*a->matrix, a->format).lines;
+    if (!has_values(*a->matrix, lines) || a->value_type != value_type) return VOK_SPARSE_NOT_SUPPORTED;
+    if (!has_arrays(*a->matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
     const i32 status = prepare_operation(a, operation, clone);
     return status == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
 }
@@ -89,7 +90,8 @@ template <class T, class I>
 i32 sp2md(i32 operation_a, Descr descr_a, Handle<I>* a, i32 operation_b, Descr descr_b, Handle<I>* b, T alpha, T beta,
           T* c, i32 layout, I ldc)
 {
-    if (!c || !a || !b) return VOK_SPARSE_NOT_INITIALISED;
+    if (!a || !b || is_missing(c, std::min(shape_of(*a, operation_a).rows, shape_of(*b, operation_b).cols)))
+        return VOK_SPARSE_NOT_INITIALISED;
     if (!is_layout(layout) || !is_operation(operation_a) || !is_operation(operation_b) || ldc < 0)
         return VOK_SPARSE_INVALID_VALUE;
     if (!is_plain(descr_a) || !is_plain(descr_b) || a->format != b->format || a->format == coo || a->format > bsr)
@@ -121,7 +123,7 @@ template <class T, class I> i32 multiply_columns(const FormatRecord<I>& record, 
 
 template <class T, class I> i32 syrkd(i32 operation, Handle<I>* a, T alpha, T beta, T* c, i32 layout, I ldc)
 {
-    if (!c || !a) return VOK_SPARSE_NOT_INITIALISED;
+    if (!a || is_missing(c, shape_of(*a, operation).rows)) return VOK_SPARSE_NOT_INITIALISED;
     if (!is_operation(operation) || ldc < 0) return VOK_SPARSE_INVALID_VALUE;
     if (a->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     const bool by_transpose = operation == VOK_SPARSE_NON_TRANSPOSE;
@@ -139,7 +141,8 @@ template <class T, class I> i32 syrkd(i32 operation, Handle<I>* a, T alpha, T be
 template <class T, class I>
 i32 syprd(i32 operation, Handle<I>* a, const T* b, i32 layout_b, I ldb, T alpha, T beta, T* c, i32 layout_c, I ldc)
 {
-    if (!a || !b || !c) return VOK_SPARSE_NOT_INITIALISED;
+    if (!a || is_missing(b, shape_of(*a, operation).cols) || is_missing(c, shape_of(*a, operation).rows))
+        return VOK_SPARSE_NOT_INITIALISED;
     if (!is_operation(operation) || ldb < 0 || ldc < 0) return VOK_SPARSE_INVALID_VALUE;
     if (layout_b != layout_c || a->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     if (operation == VOK_SPARSE_TRANSPOSE) operation = VOK_SPARSE_CONJUGATE_TRANSPOSE;

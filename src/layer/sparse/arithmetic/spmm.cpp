@@ -38,6 +38,7 @@ i32 csr__g_n_spmm_compute_nnz(I rows, I cols, I a_base, const T*, const I* a_col
                               const I* b_ends, I c_base, I* c_starts, I threads, I* workspace)
 {
     const Factors<I> factors{rows, cols, {a_starts, a_ends, a_columns, a_base}, {b_starts, b_ends, b_columns, b_base}};
+    if (!have_their_bases(factors)) return VOK_SPARSE_INVALID_VALUE;
     const Team<I> team(estimate_terms(factors, 1), threads, workspace);
     return count_rows(factors, team, c_base, c_starts, nullptr) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
 }

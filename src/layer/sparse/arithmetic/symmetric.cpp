@@ -111,8 +111,7 @@ template <class T, class I> i32 check_middle(const Descr& descr, const Handle<I>
     if (b.format != csr && b.format != bsr) return VOK_SPARSE_NOT_SUPPORTED;
     if (const i32 status = check_matrix<T>(b)) return status;
     if (b.matrix->block_size != block) return VOK_SPARSE_NOT_SUPPORTED;
-    if (b.matrix->rows != order || b.matrix->cols != order) return VOK_SPARSE_INVALID_VALUE;
-    return b.matrix->values || order == 0 ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
+    return b.matrix->rows == order && b.matrix->cols == order ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
 }
 
 template <class T, class I>
@@ -128,6 +127,7 @@ i32 bsr__g_n_sypr(i32 request, i32 operation, I rows, I cols, i32 a_base, const 
         {{at_starts, at_ends, at_columns, at_base != 0}, {at_values, block_size, a_by_columns != 0}});
     Factors<I>& factors = outer.first;
     FactorValues<T, I>& values = outer.second;
+    if (!have_their_bases(factors)) return VOK_SPARSE_INVALID_VALUE;
     if (const i32 status = check_middle<T>(*descr, *b, factors.inner, block_size)) return status;
 
     const Slots<T, I> c{c_base != 0, *c_values, *c_columns, *c_starts};
@@ -169,7 +169,7 @@ i32 bsr__g_n_syrk(i32 request, i32 operation, I rows, I cols, i32 a_base, const 
         {{at_starts, at_ends, at_columns, at_base != 0}, {at_values, block_size, by_columns != 0}});
     Factors<I>& factors = outer.first;
     FactorValues<T, I>& values = outer.second;
-    if (!has_sorted_rows(factors.right, factors.inner)) return VOK_SPARSE_INVALID_VALUE;
+    if (!have_their_bases(factors) || !has_sorted_rows(factors.right, factors.inner)) return VOK_SPARSE_INVALID_VALUE;
     factors.upper = true;
     // This product has no stage without values.
     const i32 stages = wants_values(request) ? request : VOK_SPARSE_WHOLE_PRODUCT;

@@ -86,10 +86,10 @@ template <class T, class I> i32 smooth_compact(const FormatRecord<I>& record, co
 template <class T, class I>
 i32 lu_smoother(i32 operation, Handle<I>* a, Descr descr, const T* diag, const T* inv_diag, T* x, const T* rhs)
 {
-    if (!a || !x || !rhs) return VOK_SPARSE_NOT_INITIALISED;
+    if (!a || is_missing(x, a->cols) || is_missing(rhs, a->rows)) return VOK_SPARSE_NOT_INITIALISED;
     const bool blocks = a->format == bsr;
     if ((a->format != csr && !blocks) || operation != VOK_SPARSE_NON_TRANSPOSE || descr.type != VOK_SPARSE_GENERAL ||
-        !diag || (blocks && !inv_diag))
+        is_missing(diag, a->rows) || (blocks && is_missing(inv_diag, a->rows)))
         return VOK_SPARSE_NOT_SUPPORTED;
     if constexpr (is_complex<T>) {
         return VOK_SPARSE_NOT_SUPPORTED;

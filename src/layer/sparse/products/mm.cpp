@@ -26,15 +26,18 @@ template <class T, class I>
 i32 mm(i32 operation, T alpha, const Handle<I>* a, Descr descr, i32 layout, const T* b, I columns, I ldb, T beta, T* c,
        I ldc)
 {
-    if (!a || !b || !c) return VOK_SPARSE_NOT_INITIALISED;
-    if (!is_operation(operation) || !is_valid(descr) || !is_layout(layout) || ldb < 0 || ldc < 0 || columns < 1)
+    if (!a) return VOK_SPARSE_NOT_INITIALISED;
+    const auto [rows, depth] = shape_of(*a, operation);
+    if (is_missing(b, depth) || is_missing(c, rows)) return VOK_SPARSE_NOT_INITIALISED;
+    if (!is_operation(operation) || !is_valid(descr) || !is_layout(layout) || columns < 1 ||
+        !lines_fit(layout, depth, columns, ldb) || !lines_fit(layout, rows, columns, ldc))
         return VOK_SPARSE_INVALID_VALUE;
     if (a->matrix && !(a->format == bsr ? has_classic_blocks(*a) : suits_layout(*a, layout)))
         return VOK_SPARSE_NOT_SUPPORTED;
     show_output();
     if (const i32 status = check_matrix<T>(*a)) return status;
 
-    const Operands<T> to{layout == VOK_SPARSE_ROW_MAJOR, columns, alpha, b, ldb, beta, c, ldc};
+    const Operands<T> to{layout == VOK_SPARSE_ROW_MAJOR, columns, alpha, never_null(b), ldb, beta, c, ldc};
     if (const OpHint<I>* hint = find_hint(a->mm_hints, operation, descr, layout))
         stored_entry<DenseProduct<T, I>> (*hint)(*a, *hint, to);
     else if (a->format != bsr || blocks_offer<T>(*a, operation, descr, layout))

@@ -22,22 +22,21 @@ template <class T, class I> Form vector_form(const Handle<I>& a, i32 operation, 
 template <class T, class I>
 i32 multiply_vector(i32 operation, T alpha, const Handle<I>* a, Descr descr, const T* x, T beta, T* y, T* d)
 {
-    if (!a || !x || !y) return VOK_SPARSE_NOT_INITIALISED;
+    if (!a) return VOK_SPARSE_NOT_INITIALISED;
+    const auto [rows, cols] = shape_of(*a, operation);
+    if (is_missing(x, d ? std::max(rows, cols) : cols) || is_missing(y, rows)) return VOK_SPARSE_NOT_INITIALISED;
     if (!is_operation(operation) || !is_valid(descr)) return VOK_SPARSE_INVALID_VALUE;
     if (d && a->matrix && !has_classic_blocks(*a)) return VOK_SPARSE_NOT_SUPPORTED;
     if (const i32 status = check_matrix<T>(*a)) return status;
 
-    const Operands<T> to = vectors(alpha, x, beta, y);
+    const Operands<T> to = vectors(alpha, never_null(x), beta, y);
     if (const OpHint<I>* hint = find_hint(d ? a->dotmv_hints : a->mv_hints, operation, descr)) {
         stored_entry<VectorProduct<T, I>> (*hint)(*a, *hint, to, d);
         return VOK_SPARSE_SUCCESS;
     }
     if (multiply_from_slices(*a, operation, alpha, descr, x, beta, y, d)) return VOK_SPARSE_SUCCESS;
     multiply_unprepared(*a, vector_form<T>(*a, operation, descr), to);
-    if (d) {
-        const i64 lines = operation == VOK_SPARSE_NON_TRANSPOSE ? a->rows : a->cols;
-        *d = dot_product(a->format == bsr ? lines * a->matrix->block_size : lines, x, y);
-    }
+    if (d) *d = dot_product(rows, x, y);
     return VOK_SPARSE_SUCCESS;
 }
 

@@ -49,21 +49,23 @@ template <class T, class I> i32 qr_factorize(Handle<I>* matrix, const T* other_v
     });
 }
 
-i32 check_vectors(i32 operation, const void* matrix, i32 layout, i64 columns, const void* x, i64 ldx, const void* b,
-                  i64 ldb)
+enum class Use { q, r, both };
+
+template <class T, class I>
+i32 check_vectors(Use use, i32 operation, const Handle<I>* matrix, i32 layout, I columns, const T* x, I ldx, const T* b,
+                  I ldb)
 {
-    if (!matrix || !x || !b) return VOK_SPARSE_NOT_INITIALISED;
+    if (!matrix || is_missing(x, use == Use::q ? matrix->rows : matrix->cols) || is_missing(b, matrix->rows))
+        return VOK_SPARSE_NOT_INITIALISED;
     if (ldx < 0 || ldb < 0 || columns < 1) return VOK_SPARSE_INVALID_VALUE;
     const bool one_vector = columns == 1 && (layout != VOK_SPARSE_ROW_MAJOR || ldx <= 1);
     return operation == VOK_SPARSE_NON_TRANSPOSE && one_vector ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NOT_SUPPORTED;
 }
 
-enum class Use { q, r, both };
-
 template <class T, class I>
 i32 use_factor(Use use, i32 operation, Handle<I>* matrix, i32 layout, I columns, T* x, I ldx, const T* b, I ldb)
 {
-    if (const i32 status = check_vectors(operation, matrix, layout, columns, x, ldx, b, ldb)) return status;
+    if (const i32 status = check_vectors(use, operation, matrix, layout, columns, x, ldx, b, ldb)) return status;
     return with_factorization<T>(matrix, [&](const Factorization<T>& factorization) {
         if (!factorization.is_factored()) return VOK_SPARSE_NOT_INITIALISED;
         if (use != Use::q && factorization.is_singular()) return VOK_SPARSE_INTERNAL_ERROR;
@@ -84,7 +86,7 @@ i32 qr_solve(i32 operation, auto* matrix, const void*, auto... vectors)
 template <class T, class I>
 i32 qr(i32 operation, Handle<I>* matrix, const Descr* descr, i32 layout, I columns, T* x, I ldx, const T* b, I ldb)
 {
-    if (const i32 status = check_vectors(operation, matrix, layout, columns, x, ldx, b, ldb)) return status;
+    if (const i32 status = check_vectors(Use::both, operation, matrix, layout, columns, x, ldx, b, ldb)) return status;
     if (const i32 status = qr_reorder(matrix, descr)) return status;
     if (const i32 status = qr_factorize<T>(matrix, nullptr)) return status;
     return use_factor(Use::both, operation, matrix, layout, columns, x, ldx, b, ldb);

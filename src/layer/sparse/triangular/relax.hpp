@@ -49,11 +49,17 @@ i32 symgs_scheduled(i32 operation, const Handle<I>* matrix, Descr descr, T alpha
     return symgs_mv_scheduled<T>(operation, matrix, descr, alpha, b, x, nullptr);
 }
 
+// Whether there is a matrix, a b with a number for each row, and an x with one for each column.
+template <class T, class I> bool are_there(const Handle<I>* matrix, const T* b, const T* x)
+{
+    return matrix && !is_missing(b, matrix->rows) && !is_missing(x, matrix->cols);
+}
+
 template <class T, class I>
-i32 check_symgs(i32 operation, const Handle<I>* matrix, const Descr& descr, bool has_vectors)
+i32 check_symgs(i32 operation, const Handle<I>* matrix, const Descr& descr, bool all_are_there)
 {
     if (operation != VOK_SPARSE_NON_TRANSPOSE) return VOK_SPARSE_NOT_SUPPORTED;
-    if (!matrix || !has_vectors) return VOK_SPARSE_NOT_INITIALISED;
+    if (!all_are_there) return VOK_SPARSE_NOT_INITIALISED;
     if (matrix->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     return is_valid(descr) ? check_relaxed<T>(*matrix, descr) : VOK_SPARSE_INVALID_VALUE;
 }
@@ -67,7 +73,7 @@ template <class T, class I> void symgs_unprepared(const Handle<I>& matrix, Descr
 
 template <class T, class I> i32 symgs(i32 operation, const Handle<I>* matrix, Descr descr, T alpha, const T* b, T* x)
 {
-    if (const i32 status = check_symgs<T>(operation, matrix, descr, b && x)) return status;
+    if (const i32 status = check_symgs<T>(operation, matrix, descr, are_there(matrix, b, x))) return status;
     if (const OpHint<I>* hint = find_hint(matrix->symgs_hints, operation, descr))
         return stored_entry<SymgsEntry<T, I>>(*hint)(operation, matrix, descr, alpha, b, x);
     symgs_unprepared(*matrix, descr, alpha, b, x);
@@ -77,7 +83,8 @@ template <class T, class I> i32 symgs(i32 operation, const Handle<I>* matrix, De
 template <class T, class I>
 i32 symgs_mv(i32 operation, const Handle<I>* matrix, Descr descr, T alpha, const T* b, T* x, T* y)
 {
-    if (const i32 status = check_symgs<T>(operation, matrix, descr, b && x && y)) return status;
+    const bool all_are_there = are_there(matrix, b, x) && !is_missing(y, matrix->rows);
+    if (const i32 status = check_symgs<T>(operation, matrix, descr, all_are_there)) return status;
     if (const OpHint<I>* hint = find_hint(matrix->symgs_hints, operation, descr))
         return reinterpret_cast<SymgsMvEntry<T, I>*>(hint->second_entry)(operation, matrix, descr, alpha, b, x, y);
     symgs_unprepared(*matrix, descr, alpha, b, x);
@@ -112,7 +119,7 @@ i32 sorv(i32 sor_type, Descr descr, const Handle<I>* matrix, T omega, T alpha, T
 {
     if (sor_type < VOK_SPARSE_SOR_FORWARD || sor_type > VOK_SPARSE_SOR_SYMMETRIC || !is_valid(descr))
         return VOK_SPARSE_INVALID_VALUE;
-    if (!matrix || !x || !b) return VOK_SPARSE_NOT_INITIALISED;
+    if (!are_there(matrix, b, x)) return VOK_SPARSE_NOT_INITIALISED;
     if (sor_type != VOK_SPARSE_SOR_FORWARD || matrix->format != csr) return VOK_SPARSE_NOT_SUPPORTED;
     if (descr.type != VOK_SPARSE_GENERAL && !is_full_unit_symmetric(descr)) return VOK_SPARSE_NOT_SUPPORTED;
     if (const i32 status = check_relaxed<T>(*matrix, descr)) return status;

@@ -67,8 +67,10 @@ template <class I> const OpHint<I>* find_solve(const Handle<I>& a, i32 operation
 template <class T, class I>
 i32 trsm(i32 operation, T alpha, const Handle<I>* a, Descr descr, i32 layout, const T* x, I columns, I ldx, T* y, I ldy)
 {
-    if (!a || !x || !y) return VOK_SPARSE_NOT_INITIALISED;
-    if (!is_operation(operation) || !is_valid(descr) || !is_layout(layout) || columns < 1 || ldx < 0 || ldy < 0)
+    if (!a || is_missing(x, a->rows) || is_missing(y, a->rows)) return VOK_SPARSE_NOT_INITIALISED;
+    const I rows = shape_of(*a).rows;
+    if (!is_operation(operation) || !is_valid(descr) || !is_layout(layout) || columns < 1 ||
+        !lines_fit(layout, rows, columns, ldx) || !lines_fit(layout, rows, columns, ldy))
         return VOK_SPARSE_INVALID_VALUE;
     if (descr.type == VOK_SPARSE_GENERAL) return VOK_SPARSE_NOT_SUPPORTED;
     if (descr.mode == VOK_SPARSE_FULL) return VOK_SPARSE_INVALID_VALUE;
@@ -76,6 +78,7 @@ i32 trsm(i32 operation, T alpha, const Handle<I>* a, Descr descr, i32 layout, co
     if (a->rows != a->cols) return VOK_SPARSE_INVALID_VALUE;
     if (!has_classic_blocks(*a)) return VOK_SPARSE_NOT_SUPPORTED;
     if (const i32 status = check_matrix<T>(*a)) return status;
+    if (rows == 0) return VOK_SPARSE_SUCCESS;
 
     const bool by_rows = layout == VOK_SPARSE_ROW_MAJOR;
     if (const OpHint<I>* hint = find_solve(*a, operation, descr, layout))

@@ -106,7 +106,7 @@ i32 trsv_unprepared(i32 operation, T alpha, const Handle<I>& matrix, Descr descr
 
 template <class T, class I> i32 trsv(i32 operation, T alpha, const Handle<I>* matrix, Descr descr, const T* x, T* y)
 {
-    if (!matrix || !x || !y) return VOK_SPARSE_NOT_INITIALISED;
+    if (!matrix || is_missing(x, matrix->rows) || is_missing(y, matrix->rows)) return VOK_SPARSE_NOT_INITIALISED;
     if (!is_operation(operation) || !is_valid(descr)) return VOK_SPARSE_INVALID_VALUE;
     if (descr.type == VOK_SPARSE_GENERAL) return VOK_SPARSE_NOT_SUPPORTED;
     if (descr.mode == VOK_SPARSE_FULL) return VOK_SPARSE_INVALID_VALUE;
@@ -114,6 +114,7 @@ template <class T, class I> i32 trsv(i32 operation, T alpha, const Handle<I>* ma
     if (matrix->rows != matrix->cols) return VOK_SPARSE_INVALID_VALUE;
     if (matrix->format == bsr && matrix->matrix->block_layout != matrix->matrix->index_base)
         return VOK_SPARSE_NOT_SUPPORTED;
+    if (matrix->rows == 0) return VOK_SPARSE_SUCCESS;
     show_output();
 
     if (const OpHint<I>* hint = find_hint(matrix->trsv_hints, operation, descr))

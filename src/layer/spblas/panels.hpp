@@ -1,0 +1,133 @@
+// Plain products with dense matrices by columns, a panel of columns at a time.
+//
+// What a row of the matrix needs of B lies in as many cache lines as B has columns. That doesn't matter while the next
+// rows need the rest of these lines. Where they don't, a copy of the panel by rows serves: there the columns lie side
+// by side and fill whole vectors.
+#pragma once
+
+#include <vok/core_trans.h>
+
+#include "common/buffer.hpp"
+#include "common/scratch.hpp"
+#include "common/split.hpp"
+#include "core/sparse/row_products.hpp"
+
+namespace vok::spblas {
+
+using core::sparse::Operands;
+
+// The plain product of the rows, or rows of blocks, from `first` up to `last`; C starts with the first of them.
+template <class View, class T> void multiply_rows(const View& a, i64 first, i64 last, const Operands<T>& to)
+{
+    core::sparse::multiply_rows(a, first, last, to);
+}
+
+// A row of the widest panel fills as many vectors as a kernel takes at once, that of the narrowest half a cache line.
+template <class T> constexpr i64 widest_panel = 256 / sizeof(T);
+template <class T> constexpr i64 narrowest_panel = 32 / sizeof(T);
+
+// The copy must come from memory that the allocator keeps: fresh pages cost more than the product. One that stays in
+// the cache pays for any matrix.
+constexpr i64 most_panel_bytes = 20 << 20, cached_panel_bytes = 4 << 20;
+
+// Whether the rows take from places in B that the rows before them didn't come near.
+template <class View> bool is_scattered(const View& a)
+{
+    constexpr i64 samples = 16, near = 64;
+    const i64 lines = a.rows / line_height(a), step = std::max<i64>(lines / samples, 1);
+    i64 far = 0, seen = 0;
+    for (i64 line = 1; line < lines; line += step) {
+        if (a.begin(line - 1) >= a.end(line - 1) || a.begin(line) >= a.end(line)) continue;
+        const i64 distance = i64(a.indices[a.end(line) - 1]) - a.indices[a.end(line - 1) - 1];
+        far += std::abs(distance) * line_height(a) > near;
+        ++seen;
+    }
+    return 2 * far > seen;
+}
+
+// Whether a group of columns, with numbers needed from all over, is too large for the caches that hold a single one.
+template <class T, class View> bool columns_crowd(const View& a)
+{
+    constexpr i64 most_bytes = 16 << 20;
+    return a.columns * core::sparse::columns_in_group * i64(sizeof(T)) > most_bytes && is_scattered(a);
+}
+
+// How many columns a product takes at a time, and whether B is copied for that.
+struct Panels {
+    i64 width;
+    bool copied;
+};
+
+template <class View, class T> Panels choose_panels(const View& a, const Operands<T>& to, i64 threads)
+{
+    constexpr i64 narrowest = narrowest_panel<T>, few = 2 * narrowest;
+    const Panels whole{to.n, false};
+    if (to.by_rows || to.n < narrowest) return whole;
+    const i64 height = line_height(a), lines = a.rows / height;
+    if (lines < 1 || height > core::sparse::rows_at_once) return whole;
+    const i64 uses = (a.end(lines - 1) - a.begin(0)) * height / std::max<i64>(a.columns, 1);  // of each row of B
+    if (uses < 1) return whole;
+    // Threads have a cache each, which together hold more, and a copy must go from one to the others.
+    constexpr i64 cache_of_thread = 3 << 20, many_uses = 64;
+    if (threads > 1 && uses < many_uses && a.columns * to.n * i64(sizeof(T)) < threads * cache_of_thread) return whole;
+    const bool scattered = is_scattered(a);
+    const i64 most = scattered ? most_panel_bytes : cached_panel_bytes;
+    i64 width = widest_panel<T>;
+    const auto bytes = [&] { return a.columns * width * i64(sizeof(T)); };
+    while (width > (scattered ? narrowest : few) && (width / 2 >= to.n || bytes() > most)) width /= 2;
+    if (bytes() > most) return scattered ? Panels{1, false} : whole;
+    // A few columns are soon done with.
+    return to.n < few && bytes() <= cached_panel_bytes ? whole : Panels{width, true};
+}
+
+// Lines `first` to `last` of a panel's product, where `rows` holds the panel of B by rows.
+template <class View, class T>
+void multiply_copied(const View& a, i64 first, i64 last, const T* rows, const Operands<T>& to)
+{
+    Scratch<T, core::sparse::rows_at_once * widest_panel<T>> tile;
+    const i64 height = line_height(a), step = core::sparse::rows_at_once / height;
+    T* c = to.c;
+    for (i64 top = first; top < last; top += step) {
+        const i64 end = std::min(top + step, last), size = (end - top) * height;
+        spblas::multiply_rows<View, T>(a, top, end, {true, to.n, to.alpha, rows, to.n, T(0), tile.data(), to.n});
+        if (to.beta == T(0))
+            core::omatcopy('C', 'T', to.n, size, T(1), tile.data(), to.n, c, to.ldc);
+        else
+            core::omatadd('C', 'T', 'N', size, to.n, T(1), tile.data(), to.n, to.beta, c, to.ldc, c, to.ldc);
+        c += size;
+    }
+}
+
+// share_rows(count, n, body) calls body(slice) for all rows of a panel with n columns; share_lines(panel, multiply)
+// calls multiply(first, last, operands) for all lines of the matrix.
+template <class View, class T, class ShareRows, class ShareLines>
+void multiply_panels(const View& a, const Operands<T>& to, i64 threads, const ShareRows& share_rows,
+                     const ShareLines& share_lines)
+{
+    const auto as_it_lies = [&](i64 first, i64 last, const Operands<T>& part) {
+        spblas::multiply_rows(a, first, last, part);
+    };
+    auto [width, copied] = choose_panels(a, to, threads);
+    if (width == to.n && !copied) return share_lines(to, as_it_lies);
+    const Buffer<T> rows(copied ? a.columns * width : 0);
+    if (!rows) width = 1;
+    for (i64 column = 0; column < to.n; column += width) {
+        Operands<T> panel = to;
+        panel.n = std::min(width, to.n - column);
+        panel.b += column * to.ldb;
+        panel.c += column * to.ldc;
+        if (panel.n < narrowest_panel<T>) {
+            share_lines(panel, as_it_lies);
+            continue;
+        }
+        share_rows(a.columns, panel.n, [&](Slice own) {
+            core::omatcopy('C', 'T', own.size, panel.n, T(1), panel.b + own.first, to.ldb,
+                           rows.data() + own.first * panel.n, panel.n);
+        });
+        share_lines(panel, [&](i64 first, i64 last, const Operands<T>& part) {
+            multiply_copied(a, first, last, rows.data(), part);
+        });
+    }
+}
+
+}  // namespace vok::spblas
