@@ -110,6 +110,9 @@ TEST(Fork, LaterChildrenLeaveTheSchedulerAlone)
 
 TEST(Fork, ChildrenOfABusyProgramEnd)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer's allocator has locks that stay closed in a child";
+#endif
     for (const auto& [name, call] : calls) {
         std::atomic<bool> enough = false;
         std::vector<std::jthread> others;
