@@ -73,8 +73,7 @@ typedef struct vok_dft_four_step {
     vok_dft_node *first_node, *second_node;
     int64_t reserved_30;
     int32_t mode; /* 0: through the work matrix; 1: direct; -1: the input is transposed first */
-    int32_t lock;
-    int32_t work_busy, reserved_44;
+    int32_t reserved_3c, work_busy, reserved_44;
     void* work_cache; /* ld x len1 values, for the one transform that finds it free */
 } vok_dft_four_step;
 

@@ -10,6 +10,7 @@
 #include "guarded.hpp"
 #include "layer/blas/threaded_packed.hpp"
 #include "layer/service/testing.h"
+#include "narrow_vectors.hpp"
 #include "support.hpp"
 
 namespace vok::test {
@@ -35,7 +36,7 @@ constexpr Shape shapes[] = {
     {"one tile", 10, 10, 7},       {"tiles", 170, 100, 300},   {"one column", 90, 1, 40}, {"one row", 1, 90, 40},
     {"long column", 3001, 1, 100}, {"long row", 1, 3001, 100}, {"one value", 1, 1, 70},   {"few columns", 90, 3, 40},
     {"few rows", 2, 90, 40},       {"deep", 3, 1, 17'001},     {"tall", 17'001, 1, 3},    {"no depth", 70, 40, 0},
-    {"no rows", 0, 5, 5},
+    {"no rows", 0, 5, 5},          {"short", 5, 200, 9},       {"flat", 16, 300, 27},
 };
 
 template <class Operand, class Result> struct Types {
@@ -82,6 +83,7 @@ TYPED_TEST(ShortGemm, AgreesWithTripleLoop)
 {
     for (const i32 threads : thread_counts) {
         const ThreadCap cap(threads);
+        const NarrowVectors narrow(threads == 3);
         for (const Shape& shape : shapes)
             for (const char transa : {'N', 'T'})
                 for (const char transb : {'N', 'T'}) this->check(shape, transa, transb, transa == transb ? 0 : 2);
@@ -213,6 +215,7 @@ TYPED_TEST(IntegerGemm, AgreesWithTripleLoop)
 {
     for (const i32 threads : thread_counts) {
         const ThreadCap cap(threads);
+        const NarrowVectors narrow(threads == 3);
         for (const i32 version : {2, 1}) {
             vok_core_test_set_packed_version(version);
             this->check_all();
@@ -268,10 +271,13 @@ TYPED_TEST(IntegerGemm, RoundsHalvesAwayFromZeroAndSaturates)
                               {3e9, 1, 1, INT32_MAX},
                               {NAN, 1, 0, INT32_MIN}}) {
             vok_core_test_set_packed_version(version);
-            const B one = 1;
-            i32 c = 7;
-            threaded::gemm('N', 'N', "F", 1, 1, 1, x.alpha, &x.a, 1, A(0), &one, 1, A(0), 0.0f, &c, 1, &x.offset);
-            EXPECT_EQ(c, x.expected) << x.alpha << " times " << int(x.a);
+            constexpr i64 m = 5, n = 4;
+            const std::vector<A> a(m, x.a);
+            const std::vector<B> b(n, 1);
+            std::vector<i32> c(m * n, 7);
+            threaded::gemm('N', 'N', "F", m, n, 1, x.alpha, a.data(), m, A(0), b.data(), 1, A(0), 0.0f, c.data(), m,
+                           &x.offset);
+            EXPECT_EQ(c, std::vector<i32>(m * n, x.expected)) << x.alpha << " times " << int(x.a);
         }
 }
 

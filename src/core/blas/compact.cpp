@@ -48,13 +48,11 @@ void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alp
             const auto left_side = matrix(layout, a_group, lda).with(transa);
             const auto right_side = matrix(layout, b_group, ldb).with(transb);
             const auto result = matrix(layout, c_group, ldc);
-            for (i64 j = 0; j < n; ++j)
-                for (i64 i = 0; i < m; ++i) {
-                    Entry sum = Entry::all(T(0));
-                    for (i64 l = 0; l < products; ++l) sum = sum + left_side.value(i, l) * right_side.value(l, j);
+            for_products<is_complex<T> ? 2 : 4, 2>(
+                m, n, products, left_side, right_side, [&](i64 i, i64 j, const Entry& sum) {
                     Entry& entry = result.at(i, j);
                     entry = beta == T(0) ? all_alpha * sum : all_alpha * sum + all_beta * entry;
-                }
+                });
             a_group += a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda);
             b_group += b_stored ? extent(layout, k, n, ldb) : extent(layout, n, k, ldb);
             c_group += extent(layout, m, n, ldc);
@@ -82,20 +80,18 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
                 std::swap(factor.row_step, factor.column_step);
                 std::swap(x.row_step, x.column_step);
             }
-            for (i64 system = 0; system < systems; ++system)
-                for (i64 step = 0; step < order; ++step) {
-                    const i64 i = first_row_first ? step : order - 1 - step;
-                    if (alpha == T(0)) {
-                        x.at(i, system) = Entry::all(T(0));
-                        continue;
-                    }
-                    Entry value = all_alpha * x.at(i, system);
-                    for (i64 before = 0; before < step; ++before) {
-                        const i64 j = first_row_first ? before : order - 1 - before;
-                        value = value - factor.value(i, j) * x.at(j, system);
-                    }
-                    x.at(i, system) = diag == VOK_COMPACT_UNIT ? value : value / factor.value(i, i);
-                }
+            for (i64 step = 0; step < order; ++step) {
+                const i64 i = first_row_first ? step : order - 1 - step, known = first_row_first ? 0 : i + 1;
+                const bool divides = alpha != T(0) && diag != VOK_COMPACT_UNIT;
+                const Divisor divisor(divides ? factor.value(i, i) : Entry::all(T(1)));
+                const auto solve = [&](i64, i64 system, const Entry& sum) {
+                    Entry& entry = x.at(i, system);
+                    entry = alpha == T(0) ? Entry::all(T(0)) : all_alpha * entry - sum;
+                    if (divides) entry = divisor.divide(entry);
+                };
+                for_products<1, 4>(1, systems, alpha == T(0) ? 0 : step, factor.from(i, known), x.from(known, 0),
+                                   solve);
+            }
             a_group += lda * order;
             b_group += extent(layout, m, n, ldb);
         }

@@ -4,9 +4,12 @@
 
 #include <vok/blas_compact.h>
 
-#include <cmath>
+#include <algorithm>
+#include <limits>
+#include <utility>
 
 #include "common/scalar.hpp"
+#include "common/vectors.hpp"
 
 namespace vok::core {
 
@@ -17,8 +20,14 @@ template <class T> constexpr i64 matrices_per_group(i32 format)
     return (i64(16) << (format - VOK_COMPACT_128_BITS)) / i64(sizeof(Real<T>));
 }
 
+// The real parts of the matrices' entries, and then the imaginary ones, in vector registers.
 template <class T, i64 lanes> struct Pack {
-    Real<T> part[is_complex<T> ? 2 : 1][lanes];
+    using R = Real<T>;
+    static constexpr i64 in_register = std::min<i64>(lanes, 32 / sizeof(R)), registers = lanes / in_register;
+    static constexpr int parts = is_complex<T> ? 2 : 1;
+    typedef R Register [[gnu::vector_size(in_register * sizeof(R)), gnu::aligned(sizeof(R)), gnu::may_alias]];
+
+    Register part[parts][registers];
 
     static Pack all(T value)
     {
@@ -29,47 +38,64 @@ template <class T, i64 lanes> struct Pack {
     T get(i64 i) const
     {
         if constexpr (is_complex<T>)
-            return {part[0][i], part[1][i]};
+            return {numbers()[i], numbers()[lanes + i]};
         else
-            return part[0][i];
+            return numbers()[i];
     }
     void set(i64 i, T value)
     {
-        if constexpr (is_complex<T>) {
-            part[0][i] = value.real();
-            part[1][i] = value.imag();
-        } else {
-            part[0][i] = value;
-        }
+        numbers()[i] = std::real(value);
+        if constexpr (is_complex<T>) numbers()[lanes + i] = value.imag();
     }
 
-    // Applies an operation on plain numbers to each matrix's own.
-    template <class Operation> static Pack each(const Pack& x, const Pack& y, Operation operation)
+    friend Pack operator+(Pack x, const Pack& y)
     {
-        Pack result;
-        for (i64 i = 0; i < lanes; ++i) result.set(i, operation(x.get(i), y.get(i)));
-        return result;
+        for (int p = 0; p < parts; ++p)
+            for (i64 r = 0; r < registers; ++r) x.part[p][r] += y.part[p][r];
+        return x;
     }
-    friend Pack operator+(const Pack& x, const Pack& y)
+    friend Pack operator-(Pack x, const Pack& y)
     {
-        return each(x, y, [](T a, T b) { return a + b; });
-    }
-    friend Pack operator-(const Pack& x, const Pack& y)
-    {
-        return each(x, y, [](T a, T b) { return a - b; });
+        for (int p = 0; p < parts; ++p)
+            for (i64 r = 0; r < registers; ++r) x.part[p][r] -= y.part[p][r];
+        return x;
     }
     friend Pack operator*(const Pack& x, const Pack& y)
     {
-        return each(x, y, [](T a, T b) { return product(a, b); });
+        Pack z;
+        for (i64 r = 0; r < registers; ++r)
+            if constexpr (is_complex<T>) {
+                z.part[0][r] = x.part[0][r] * y.part[0][r] - x.part[1][r] * y.part[1][r];
+                z.part[1][r] = x.part[0][r] * y.part[1][r] + x.part[1][r] * y.part[0][r];
+            } else {
+                z.part[0][r] = x.part[0][r] * y.part[0][r];
+            }
+        return z;
     }
-    friend Pack operator/(const Pack& x, const Pack& y)
+    friend Pack scaled(Pack x, const Pack<R, lanes>& factor)
     {
-        return each(x, y, [](T a, T b) { return a / b; });
+        for (int p = 0; p < parts; ++p)
+            for (i64 r = 0; r < registers; ++r) x.part[p][r] *= factor.part[0][r];
+        return x;
     }
-    friend Pack conjugate(const Pack& x)
+    friend Pack operator/(Pack x, const Pack& y)
     {
-        return each(x, x, [](T a, T) { return vok::conjugate(a); });
+        if constexpr (is_complex<T>)
+            for (i64 i = 0; i < lanes; ++i) x.set(i, x.get(i) / y.get(i));
+        else
+            for (i64 r = 0; r < registers; ++r) x.part[0][r] /= y.part[0][r];
+        return x;
     }
+    friend Pack conjugate(Pack x)
+    {
+        if constexpr (is_complex<T>)
+            for (i64 r = 0; r < registers; ++r) x.part[1][r] = -x.part[1][r];
+        return x;
+    }
+
+private:
+    R* numbers() { return reinterpret_cast<R*>(part); }
+    const R* numbers() const { return reinterpret_cast<const R*>(part); }
 };
 
 // A matrix with any steps between its rows and columns, so that one loop serves every layout and
@@ -81,6 +107,7 @@ template <class Entry> struct Strided {
 
     Entry& at(i64 row, i64 column) const { return first[row * row_step + column * column_step]; }
     auto value(i64 row, i64 column) const { return conjugated ? conjugate(at(row, column)) : at(row, column); }
+    Strided from(i64 row, i64 column) const { return {&at(row, column), row_step, column_step, conjugated}; }
     Strided with(i32 operation) const
     {
         return operation == VOK_COMPACT_NON_TRANSPOSE
@@ -93,6 +120,84 @@ template <class Entry> Strided<Entry> matrix(i32 layout, Entry* first, i64 ld)
 {
     return layout == VOK_COMPACT_ROW_MAJOR ? Strided<Entry>{first, ld, 1} : Strided<Entry>{first, 1, ld};
 }
+
+// sums[i][j] := the sum of a(i, l) * b(l, j) for l below `count`. A few entries at a time share what is loaded, and
+// their sums stay in registers. conj(a) * b is conj(a * conj(b)), so only b changes its sign in the loop.
+template <int rows, int columns, class A, class B, class Entry>
+[[gnu::always_inline]] inline void sum_products(i64 count, const Strided<A>& a, const Strided<B>& b,
+                                                Entry (&sums)[rows][columns])
+{
+    using R = typename Entry::R;
+    using Register = typename Entry::Register;
+    const R b_sign = a.conjugated == b.conjugated ? 1 : -1, sign = a.conjugated ? -1 : 1;
+    for (i64 r = 0; r < Entry::registers; ++r) {
+        Register sum[rows][columns][Entry::parts] = {};
+        for (i64 l = 0; l < count; ++l)
+            unrolled<columns>([&](int j) {
+                const Entry& y = b.at(l, j);
+                unrolled<rows>([&](int i) {
+                    const Entry& x = a.at(i, l);
+                    Register* const to = sum[i][j];
+                    to[0] += x.part[0][r] * y.part[0][r];
+                    if constexpr (Entry::parts == 2) {
+                        const Register imaginary = b_sign * y.part[1][r];
+                        to[0] -= x.part[1][r] * imaginary;
+                        to[1] += x.part[0][r] * imaginary;
+                        to[1] += x.part[1][r] * y.part[0][r];
+                    }
+                });
+            });
+        for (int i = 0; i < rows; ++i)
+            for (int j = 0; j < columns; ++j) {
+                sums[i][j].part[0][r] = sum[i][j][0];
+                if constexpr (Entry::parts == 2) sums[i][j].part[1][r] = sign * sum[i][j][1];
+            }
+    }
+}
+
+// Calls use(i, j, sum of a(i, l) * b(l, j) for l below `count`) for each entry of a product.
+template <int rows, int columns, class A, class B, class Use>
+void for_products(i64 m, i64 n, i64 count, const Strided<A>& a, const Strided<B>& b, const Use& use)
+{
+    const auto tile = [&]<int height, int width>(std::integer_sequence<int, height, width>, i64 i, i64 j) {
+        std::remove_const_t<A> sums[height][width];
+        sum_products(count, a.from(i, 0), b.from(0, j), sums);
+        for (int q = 0; q < width; ++q)
+            for (int p = 0; p < height; ++p) use(i + p, j + q, sums[p][q]);
+    };
+    i64 j = 0;
+    for (; j + columns <= n; j += columns) {
+        i64 i = 0;
+        for (; i + rows <= m; i += rows) tile(std::integer_sequence<int, rows, columns>(), i, j);
+        for (; i < m; ++i) tile(std::integer_sequence<int, 1, columns>(), i, j);
+    }
+    for (; j < n; ++j)
+        for (i64 i = 0; i < m; ++i) tile(std::integer_sequence<int, 1, 1>(), i, j);
+}
+
+// Division by a number of each matrix's own, as a product with its reciprocal. That of a denormal number can be
+// infinite, so both sides of such a division are enlarged first.
+template <class T, i64 lanes> struct Divisor {
+    using R = Real<T>;
+
+    Pack<R, lanes> enlargement;
+    Pack<T, lanes> reciprocal;  // of the enlarged number
+
+    static R enlargement_for(R size)
+    {
+        constexpr R eps = std::numeric_limits<R>::epsilon();
+        return size <= std::numeric_limits<R>::min() ? 1 / (eps * eps) : 1;
+    }
+    explicit Divisor(const Pack<T, lanes>& number)
+    {
+        for (i64 l = 0; l < lanes; ++l) {
+            const R factor = enlargement_for(magnitude(number.get(l)));
+            enlargement.set(l, factor);
+            reciprocal.set(l, T(1) / (number.get(l) * factor));
+        }
+    }
+    Pack<T, lanes> divide(const Pack<T, lanes>& x) const { return scaled(x, enlargement) * reciprocal; }
+};
 
 // Calls run(std::integral_constant<i64, group size>) for the format.
 template <class T, class Run> void with_group_size(i32 format, const Run& run)

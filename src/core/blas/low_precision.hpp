@@ -27,7 +27,7 @@ constexpr BlockSizes usual_blocks{384, 384, 256};
 // Needs so little memory that it fits on the stack.
 constexpr BlockSizes least_blocks{32, 12, 64};
 
-// Hands the sums over k of a(i, l) * b(l, j) to result(i, j, sum). The products are added up in W over at
+// Hands the sums over k of a(i, l) * b(l, j) to result.column(i, j, rows, sums). The products are added up in W over at
 // most `depth` steps, and then in Sum.
 template <class W, class Sum, class A, class B, class WidenA, class WidenB, class Result>
 void multiply_widened(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA& widen_a, Operand<B> b,
@@ -55,17 +55,15 @@ void multiply_widened(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA
                 pack_strips(b.from(j, l), columns, steps, kernel.width, b_panel, widen_b);
                 const bool first = l == 0, last = l + block.depth >= k;
                 multiply_panels(rows, columns, steps, a_panel, b_panel, [&](const Tile<W>& tile) {
-                    const auto finish = [=](i64 r, i64 c, Sum sum) { result(i + r, j + c, sum); };
-                    Sum* const kept = sums;
-                    const i64 step = block.rows;
-                    if (first && last)
-                        tile.each([=](i64 r, i64 c, W sum) { finish(r, c, sum); });
-                    else if (first)
-                        tile.each([=](i64 r, i64 c, W sum) { kept[r + c * step] = sum; });
-                    else if (last)
-                        tile.each([=](i64 r, i64 c, W sum) { finish(r, c, kept[r + c * step] + sum); });
-                    else
-                        tile.each([=](i64 r, i64 c, W sum) { kept[r + c * step] += sum; });
+                    tile.each_column([&](i64 r, i64 c, const W* sum) {
+                        if (first && last) return result.column(i + r, j + c, tile.rows, sum);
+                        Sum* const kept = sums + r + c * block.rows;
+                        if (first)
+                            std::copy_n(sum, tile.rows, kept);
+                        else
+                            for (i64 p = 0; p < tile.rows; ++p) kept[p] += sum[p];
+                        if (last) result.column(i + r, j + c, tile.rows, kept);
+                    });
                 });
             }
 }

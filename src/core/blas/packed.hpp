@@ -89,10 +89,11 @@ template <class P> struct Blocks {
             widened<B>(b, first_column * depth, round_up(columns, kernel.width) * depth, room, strip);
         for (i64 i = 0; i < rows; i += kernel.height) {
             const W* const a_panel = widened<A>(a, i * depth, strip, room, 0);
-            multiply_panels(std::min(kernel.height, rows - i), columns, depth, a_panel, b_panel,
-                            [=](const Tile<W>& tile) {
-                                tile.each([=](i64 r, i64 c, W sum) { result(i + r, first_column + c, Sum(sum)); });
-                            });
+            multiply_panels(
+                std::min(kernel.height, rows - i), columns, depth, a_panel, b_panel, [&](const Tile<W>& tile) {
+                    tile.each_column(
+                        [&](i64 r, i64 c, const W* sums) { result.column(i + r, first_column + c, tile.rows, sums); });
+                });
         }
     }
 

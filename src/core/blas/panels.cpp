@@ -10,49 +10,59 @@
 namespace vok::core {
 namespace {
 
-// The sums stay in registers: `Vectors` vectors down and `Columns` columns across, of the `Width` that a
-// strip of B has.
+// The sums stay in registers: `Vectors` vectors down, of the two that a strip of A has, and `Columns` columns across,
+// of the `Width` that one of B has.
 template <class W, int Bytes, int Vectors, int Width, int Columns>
 [[gnu::always_inline]] inline void multiply_columns(i64 depth, const W* a, const W* b, W* sums)
 {
     typedef W Vector [[gnu::vector_size(Bytes)]];
     typedef Vector Unaligned [[gnu::aligned(sizeof(W)), gnu::may_alias]];
-    constexpr int lanes = Bytes / sizeof(W);
-    static_assert(lanes * Vectors * Width <= most_sums);
+    constexpr int lanes = Bytes / sizeof(W), in_strip = 2;
+    static_assert(lanes * in_strip * Width <= most_sums);
     Vector sum[Columns][Vectors] = {};
-    for (i64 l = 0; l < depth; ++l, a += lanes * Vectors, b += Width) {
+    for (i64 l = 0; l < depth; ++l, a += lanes * in_strip, b += Width) {
         Vector x[Vectors];
         for (int v = 0; v < Vectors; ++v) x[v] = reinterpret_cast<const Unaligned*>(a)[v];
         for (int j = 0; j < Columns; ++j)
             for (int v = 0; v < Vectors; ++v) sum[j][v] += x[v] * b[j];
     }
     for (int j = 0; j < Columns; ++j)
-        for (int v = 0; v < Vectors; ++v) reinterpret_cast<Unaligned*>(sums)[j * Vectors + v] = sum[j][v];
+        for (int v = 0; v < Vectors; ++v) reinterpret_cast<Unaligned*>(sums)[j * in_strip + v] = sum[j][v];
 }
 
 // Narrow products would waste most of a whole strip.
-template <class W, int Bytes, int Width>
-[[gnu::always_inline]] inline void multiply_strips(i64 depth, const W* a, const W* b, i64 columns, W* sums)
+template <class W, int Bytes, int Vectors, int Width>
+[[gnu::always_inline]] inline void multiply_rows(i64 depth, const W* a, const W* b, i64 columns, W* sums)
 {
-    constexpr int third = Width / 3, vectors = 2;
+    constexpr int third = Width / 3;
     if (columns <= third)
-        multiply_columns<W, Bytes, vectors, Width, third>(depth, a, b, sums);
+        multiply_columns<W, Bytes, Vectors, Width, third>(depth, a, b, sums);
     else if (columns <= 2 * third)
-        multiply_columns<W, Bytes, vectors, Width, 2 * third>(depth, a, b, sums);
+        multiply_columns<W, Bytes, Vectors, Width, 2 * third>(depth, a, b, sums);
     else
-        multiply_columns<W, Bytes, vectors, Width, Width>(depth, a, b, sums);
+        multiply_columns<W, Bytes, Vectors, Width, Width>(depth, a, b, sums);
 }
 
-template <class W> void multiply_narrow(i64 depth, const W* a, const W* b, i64 columns, W* sums)
+// And low ones half of it.
+template <class W, int Bytes, int Width>
+[[gnu::always_inline]] inline void multiply_strips(i64 depth, const W* a, const W* b, i64 rows, i64 columns, W* sums)
 {
-    multiply_strips<W, 32, 6>(depth, a, b, columns, sums);
+    if (rows <= i64(Bytes / sizeof(W)))
+        multiply_rows<W, Bytes, 1, Width>(depth, a, b, columns, sums);
+    else
+        multiply_rows<W, Bytes, 2, Width>(depth, a, b, columns, sums);
+}
+
+template <class W> void multiply_narrow(i64 depth, const W* a, const W* b, i64 rows, i64 columns, W* sums)
+{
+    multiply_strips<W, 32, 6>(depth, a, b, rows, columns, sums);
 }
 
 #ifdef __x86_64__
 template <class W>
-[[gnu::target("avx512f")]] void multiply_wide(i64 depth, const W* a, const W* b, i64 columns, W* sums)
+[[gnu::target("avx512f")]] void multiply_wide(i64 depth, const W* a, const W* b, i64 rows, i64 columns, W* sums)
 {
-    multiply_strips<W, 64, 12>(depth, a, b, columns, sums);
+    multiply_strips<W, 64, 12>(depth, a, b, rows, columns, sums);
 }
 #endif
 

@@ -10,14 +10,16 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "core/transforms/tile.hpp"
+
 namespace vok::core {
 
 constexpr i64 most_sums = 32 * 12;
 
 template <class W> struct PanelKernel {
     i64 height, width;  // of the strips of A and of B
-    // sums := strip of A times the first columns, at least, of a strip of B; height x width by columns
-    void (*multiply)(i64 depth, const W* a, const W* b, i64 columns, W* sums);
+    // sums := the first rows of a strip of A times the first columns of one of B, at least; height x width by columns
+    void (*multiply)(i64 depth, const W* a, const W* b, i64 rows, i64 columns, W* sums);
 };
 
 // Whether kernels may take the vectors of 64 bytes that some x86 processors have.
@@ -45,7 +47,33 @@ template <class W, class T, class Convert>
     if constexpr (requires { convert(x, n, y); })
         convert(x, n, y);
     else
+#pragma omp simd
         for (i64 i = 0; i < n; ++i) y[i] = convert(x[i]);
+}
+
+// Writes the strip of `count` neighbours whose elements adjoin along the depth. There are `further` ones behind them,
+// in strips that are written later. False if what this reads or writes too much could lie beyond the last one.
+template <class W, class T, class Convert>
+bool pack_across(Operand<T> x, i64 count, i64 further, i64 depth, i64 width, W* panel, const Convert& convert)
+{
+    constexpr i64 run = 16, edge = trans::tile_edge<W>;
+    const bool stays_inside = round_up(count, edge) <= width && depth >= run;
+    if (!stays_inside && (further / width * depth < edge || further * x.step < run - depth)) return false;
+
+    for (i64 next = 0; next < depth; next += run) {
+        const i64 l = std::clamp<i64>(depth - run, 0, next);  // the last run begins earlier
+        // The last tile first: others overwrite what it leaves in the next steps.
+        for (i64 r = (count - 1) / edge * edge; r >= 0; r -= edge) {
+            alignas(32) W rows[edge][run];
+            for (i64 i = 0; i < edge; ++i)
+                convert_run(x.first + std::min(r + i, count - 1) * x.step + l, run, rows[i], convert);
+            for (i64 q = 0; q < std::min(run, depth - l); q += edge)
+                trans::transpose_tile(&rows[0][q], run, panel + (l + q) * width + r, width);
+        }
+    }
+    const i64 written = round_up(count, edge);
+    for (i64 l = 0; l < depth && written < width; ++l) std::fill_n(panel + l * width + written, width - written, W{});
+    return true;
 }
 
 // Writes a block of `extent` times `depth` elements as strips; convert makes a W of each element, or of a run
@@ -54,21 +82,26 @@ template <class W, class T, class Convert>
 void pack_strips(Operand<T> x, i64 extent, i64 depth, i64 width, W* panel, const Convert& convert)
 {
     constexpr i64 run = 16;
-    for (i64 i = 0; i < extent; i += width) {
+    for (i64 i = 0; i < extent; i += width, panel += width * depth) {
         const i64 count = std::min(width, extent - i);
         const T* row = x.first + i * x.step;
+        W* to = panel;
         if (!std::is_same_v<T, W> && x.step == 1 && i + round_up(width, run) <= extent) {
             // Long runs are converted much faster. What they write beyond a step is written again by the next ones.
-            for (i64 l = 0; l < depth; ++l, row += x.depth_step, panel += width)
-                for (i64 r = 0; r < width; r += run) convert_run(row + r, run, panel + r, convert);
+            for (i64 l = 0; l < depth; ++l, row += x.depth_step, to += width)
+                for (i64 r = 0; r < width; r += run) convert_run(row + r, run, to + r, convert);
             continue;
         }
-        for (i64 l = 0; l < depth; ++l, row += x.depth_step, panel += width) {
+        if constexpr (std::is_floating_point_v<W>)
+            if (x.depth_step == 1 && x.step != 1 &&
+                pack_across(Operand<T>{row, x.step, 1}, count, extent - i - count, depth, width, panel, convert))
+                continue;
+        for (i64 l = 0; l < depth; ++l, row += x.depth_step, to += width) {
             if (x.step == 1)
-                convert_run(row, count, panel, convert);
+                convert_run(row, count, to, convert);
             else
-                for (i64 r = 0; r < count; ++r) panel[r] = convert(row[r * x.step]);
-            std::fill(panel + count, panel + width, W{});
+                for (i64 r = 0; r < count; ++r) to[r] = convert(row[r * x.step]);
+            std::fill(to + count, to + width, W{});
         }
     }
 }
@@ -79,11 +112,10 @@ template <class W> struct Tile {
     const W* sums;
     i64 step;  // from one column to the next
 
-    // Calls use(row, column, sum) for each, with the position in C.
-    template <class Use> void each(Use use) const
+    // Calls use(row, column, sums) for each column, with the position in C.
+    template <class Use> void each_column(const Use& use) const
     {
-        for (i64 j = 0; j < columns; ++j)
-            for (i64 i = 0; i < rows; ++i) use(top + i, left + j, sums[i + j * step]);
+        for (i64 j = 0; j < columns; ++j) use(top, left + j, sums + j * step);
     }
 };
 
@@ -96,8 +128,9 @@ void multiply_panels(i64 rows, i64 columns, i64 depth, const W* a, const W* b, c
     for (i64 j = 0; j < columns; j += kernel.width)
         for (i64 i = 0; i < rows; i += kernel.height) {
             const i64 width = std::min(kernel.width, columns - j);
-            kernel.multiply(depth, a + i * depth, b + j * depth, width, sums);
-            take(Tile<W>{i, j, std::min(kernel.height, rows - i), width, sums, kernel.height});
+            const i64 height = std::min(kernel.height, rows - i);
+            kernel.multiply(depth, a + i * depth, b + j * depth, height, width, sums);
+            take(Tile<W>{i, j, height, width, sums, kernel.height});
         }
 }
 

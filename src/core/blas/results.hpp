@@ -13,15 +13,34 @@ template <class C, class Sum, int scale = 1> struct RealResult {
     C* c;
     i64 ldc;
 
-    void operator()(i64 i, i64 j, Sum sum) const
+    void operator()(i64 i, i64 j, Sum sum) const { column(i, j, 1, &sum); }
+
+    // For n rows of a column.
+    template <class Given> void column(i64 i, i64 j, i64 n, const Given* sums) const
     {
-        C& entry = c[i + j * ldc];
-        sum *= Sum(scale);
-        const Sum value = beta == Sum(0) ? alpha * sum : alpha * sum + beta * widen(entry);
-        if constexpr (std::is_same_v<C, vok_half>)
-            entry = to_half(value);
+        C* const to = c + i + j * ldc;
+        const auto product = [=, factor = alpha](i64 r) { return factor * (Sum(sums[r]) * Sum(scale)); };
+        if (beta == Sum(0))
+            set_all(to, n, product);
         else
-            entry = value;
+            set_all(to, n, [=, factor = beta](i64 r) { return product(r) + factor * widen(to[r]); });
+    }
+
+private:
+    template <class Value> static void set_all(C* to, i64 n, const Value& value)
+    {
+        if constexpr (std::is_same_v<C, vok_half>) {
+            constexpr i64 run = 16;
+            float values[run];
+            for (i64 first = 0; first < n; first += run) {
+                const i64 count = std::min(run, n - first);
+                for (i64 r = 0; r < count; ++r) values[r] = value(first + r);
+                narrow(values, count, to + first);
+            }
+        } else {
+#pragma omp simd
+            for (i64 r = 0; r < n; ++r) to[r] = value(r);
+        }
     }
 };
 
@@ -32,6 +51,20 @@ inline i32 rounded(double x)
     constexpr double low = std::numeric_limits<i32>::min(), high = std::numeric_limits<i32>::max();
     return i32(std::min(std::max(low, x + std::copysign(0.5, x)), high));
 }
+
+#ifdef __AVX2__
+// The same for four at a time. The conversion makes the lowest number of whatever it can't represent, so only what is
+// too large has to be caught.
+inline __m128i rounded(__m256d x)
+{
+    const __m256d sign = _mm256_and_pd(x, _mm256_set1_pd(-0.0)), half = _mm256_or_pd(sign, _mm256_set1_pd(0.5));
+    return _mm256_cvttpd_epi32(_mm256_min_pd(_mm256_set1_pd(std::numeric_limits<i32>::max()), x + half));
+}
+
+inline __m256d four_doubles(const double* x) { return _mm256_loadu_pd(x); }
+inline __m256d four_doubles(const float* x) { return _mm256_cvtps_pd(_mm_loadu_ps(x)); }
+inline __m256d four_doubles(const i32* x) { return _mm256_cvtepi32_pd(load_bytes(x)); }
+#endif
 
 // What is added to the elements of C: one value (kind F), one for each row (C) or column (R), or nothing
 // when the kind is another one or either pointer is null.
@@ -58,11 +91,26 @@ struct IntegerResult {
     i64 ldc;
     ResultOffset offset;
 
-    void operator()(i64 i, i64 j, double sum) const
+    void operator()(i64 i, i64 j, double sum) const { column(i, j, 1, &sum); }
+
+    // For n rows of a column.
+    template <class Given> void column(i64 i, i64 j, i64 n, const Given* sums) const
     {
-        i32& entry = c[i + j * ldc];
-        const double scaled = alpha * sum + offset(i, j);
-        entry = rounded(beta == 0 ? scaled : scaled + beta * entry);
+        i32* const to = c + i + j * ldc;
+        const i32* const own = offset.row_step ? offset.from(i, j) : nullptr;  // offsets of the rows
+        const double shared = own ? 0 : offset(i, j);
+        i64 r = 0;
+#ifdef __AVX2__
+        for (; r + 4 <= n; r += 4) {
+            __m256d x = alpha * four_doubles(sums + r) + (own ? four_doubles(own + r) : _mm256_set1_pd(shared));
+            if (beta != 0) x += beta * four_doubles(to + r);
+            _mm_storeu_si128(reinterpret_cast<__m128i*>(to + r), rounded(x));
+        }
+#endif
+        for (; r < n; ++r) {
+            const double scaled = alpha * sums[r] + (own ? own[r] : shared);
+            to[r] = rounded(beta == 0 ? scaled : scaled + beta * to[r]);
+        }
     }
 };
 

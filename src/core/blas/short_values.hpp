@@ -84,4 +84,17 @@ struct Widen {
 
 inline vok_half to_half(float x) { return std::bit_cast<vok_half>(_Float16(x)); }
 
+// Narrows a run of n numbers.
+inline void narrow(const float* x, i64 n, vok_half* y)
+{
+    i64 i = 0;
+#ifdef __F16C__
+    for (; i + 8 <= n; i += 8) {
+        const __m128i halves = _mm256_cvtps_ph(_mm256_loadu_ps(x + i), _MM_FROUND_CUR_DIRECTION);
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(y + i), halves);
+    }
+#endif
+    for (; i < n; ++i) y[i] = to_half(x[i]);
+}
+
 }  // namespace vok::core

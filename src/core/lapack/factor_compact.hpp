@@ -18,33 +18,6 @@ inline void note_position(i64* info, bool bad, i64 position)
     if (bad && (*info == 0 || position < *info)) *info = position;
 }
 
-// Division by a number of each matrix's own, as a product with its reciprocal. That of a denormal number can be
-// infinite, so both sides of such a division are enlarged first.
-template <class T, i64 lanes> struct Divisor {
-    using R = Real<T>;
-
-    R enlargement[lanes];
-    Pack<T, lanes> reciprocal;  // of the enlarged number
-
-    static R enlargement_for(R size)
-    {
-        constexpr R eps = std::numeric_limits<R>::epsilon();
-        return size <= std::numeric_limits<R>::min() ? 1 / (eps * eps) : 1;
-    }
-    explicit Divisor(const Pack<T, lanes>& number)
-    {
-        for (i64 l = 0; l < lanes; ++l) {
-            enlargement[l] = enlargement_for(magnitude(number.get(l)));
-            reciprocal.set(l, T(1) / (number.get(l) * enlargement[l]));
-        }
-    }
-    Pack<T, lanes> divide(Pack<T, lanes> x) const
-    {
-        for (i64 l = 0; l < lanes; ++l) x.set(l, x.get(l) * enlargement[l]);
-        return x * reciprocal;
-    }
-};
-
 // L U without interchanges. info names the first zero pivot.
 template <class T, i64 lanes>
 void compact_getrfnp(const CompactMatrix<T, lanes>& a, i64 m, i64 n, i64 matrices, i64* info)
@@ -54,8 +27,10 @@ void compact_getrfnp(const CompactMatrix<T, lanes>& a, i64 m, i64 n, i64 matrice
         const Divisor<T, lanes> divisor(pivot);
         for (i64 l = 0; l < matrices; ++l) note_position(info, pivot.get(l) == T(0), k + 1);
         for (i64 i = k + 1; i < m; ++i) a.at(i, k) = divisor.divide(a.at(i, k));
-        for (i64 j = k + 1; j < n; ++j)
-            for (i64 i = k + 1; i < m; ++i) a.at(i, j) = a.at(i, j) - a.at(i, k) * a.at(k, j);
+        for (i64 j = k + 1; j < n; ++j) {
+            const auto factor = a.at(k, j);
+            for (i64 i = k + 1; i < m; ++i) a.at(i, j) = a.at(i, j) - a.at(i, k) * factor;
+        }
     }
 }
 
@@ -67,8 +42,9 @@ template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>
     const Entry zero = Entry::all(T(0)), one = Entry::all(T(1));
     // The sum of a(i, k) a(k, j) for k from `first` on.
     const auto add_products = [&](Entry sum, i64 i, i64 j, i64 first, i64 last) {
-        for (i64 k = first; k < last; ++k) sum = sum + a.at(i, k) * a.at(k, j);
-        return sum;
+        Entry sums[1][1];
+        sum_products(last - first, a.from(i, first), a.from(first, j), sums);
+        return sum + sums[0][0];
     };
     // X = U^-1: x_jj = 1 / u_jj, x_ij = -(sum of x_ik u_kj for i <= k < j) / u_jj
     for (i64 j = 0; j < n; ++j) {
@@ -91,12 +67,14 @@ template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& 
 {
     for (i64 k = 0; k < n; ++k) {
         auto& diagonal = a.at(k, k);
+        Pack<Real<T>, lanes> reciprocal;  // of a root, which is never so small that this overflows
         for (i64 l = 0; l < lanes; ++l) {
-            const Real<T> square = std::real(diagonal.get(l));
+            const Real<T> square = std::real(diagonal.get(l)), root = std::sqrt(square);
             note_position(info, l < matrices && !(square > 0), k + 1);
-            diagonal.set(l, T(std::sqrt(square)));
+            diagonal.set(l, T(root));
+            reciprocal.set(l, 1 / root);
         }
-        for (i64 i = k + 1; i < n; ++i) a.at(i, k) = a.at(i, k) / diagonal;
+        for (i64 i = k + 1; i < n; ++i) a.at(i, k) = scaled(a.at(i, k), reciprocal);
         for (i64 j = k + 1; j < n; ++j) {
             const auto factor = conjugate(a.at(j, k));
             for (i64 i = j; i < n; ++i) a.at(i, j) = a.at(i, j) - a.at(i, k) * factor;
@@ -136,7 +114,7 @@ void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, Pack<T, l
         const R beta = std::real(alpha) < 0 ? length : -length;
         diagonal.set(l, T(beta / enlargement));
         tau.set(l, (beta - alpha) / beta);
-        divisor.enlargement[l] = enlargement;
+        divisor.enlargement.set(l, enlargement);
         divisor.reciprocal.set(l, T(1) / (alpha - beta));
     }
     for (i64 i = k + 1; i < m; ++i) a.at(i, k) = divisor.divide(a.at(i, k));

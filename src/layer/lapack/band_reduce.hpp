@@ -58,7 +58,7 @@ public:
 
     void run()
     {
-        if (threads_ > 1) return run_tiles();
+        if (runners_for(threads_) > 1) return run_tiles();
         for (i64 row = 0; row < tile_rows_; ++row)
             for (i64 place = row; place <= last_place(row); ++place) work_on({row, place}, scratch_.data());
     }

@@ -55,11 +55,10 @@ void store_topology(i32 nodes, i32 cores, i32 logical)
 const Topology& topology()
 {
     if (!topology_known.load(std::memory_order_acquire)) {
+        // Without the lock: a child that is forked meanwhile would find it closed for good.
+        const auto found = platform::count_processors().value_or(platform::Processors{1, 1, 1});
         const std::scoped_lock lock(topology_lock);
-        if (!topology_known.load(std::memory_order_relaxed)) {
-            const auto found = platform::count_processors().value_or(platform::Processors{1, 1, 1});
-            store_topology(found.nodes, found.cores, found.logical);
-        }
+        if (!topology_known.load(std::memory_order_relaxed)) store_topology(found.nodes, found.cores, found.logical);
     }
     return known_topology;
 }

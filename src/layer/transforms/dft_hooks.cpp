@@ -1,19 +1,17 @@
 // How the core's transforms reach this layer: a table of functions that each descriptor carries.
-#include <vok/core_service.h>
 #include <vok/service.h>
 #include <vok/solver_services.h>
 #include <vok/transforms.h>
 
 #include <atomic>
 #include <cstddef>
+#include <type_traits>
 
 #include "layer/parallel/runner.hpp"
 
 namespace vok::dft {
 
 namespace {
-
-constinit i32 table_lock = 0;
 
 // Every part runs, whatever the others return; the largest status above 0 is the result.
 i64 run_parts(i64 parts, vok_dft_part part, void* context)
@@ -60,28 +58,28 @@ SECOND_NAME(i32, vok_trans_vok_simatcopy_square_t_par, vok_trans_vok_cimatcopy_s
 SECOND_NAME(i32, vok_trans_vok_zimatcopy_square_t_par, vok_trans_vok_cimatcopy_square_t_par)
 #undef SECOND_NAME
 
+// Without a lock, which would stay closed in a child that is forked meanwhile. Threads that fill the same table write
+// the same.
 void vok_dft_bless_node_thr(vok_dft_node* node)
 {
-    vok_serv_lock(&dft::table_lock);
     vok_dft_thread_hooks& hooks = *node->hooks;
-    if (!hooks.get_dynamic) {
-        void* const own = hooks.own;
-        hooks = {vok_pds_lp64_get_dynamic_vavoviv,
-                 vok_serv_set_dynamic,
-                 vok_serv_get_max_threads,
-                 vok_serv_get_ncorespercpu,
-                 vok_serv_get_ncpus,
-                 own,
-                 dft::run_parts,
-                 dft::run_parts,
-                 dft::run_once4,
-                 dft::run_once4,
-                 dft::run_once6,
-                 vok_cfft_dsoi_free_par,
-                 vok_trans_vok_cimatcopy_square_t_par,
-                 dft::run_once3};
-    }
-    vok_serv_unlock(&dft::table_lock);
+    if (std::atomic_ref(hooks.get_dynamic).load(std::memory_order_acquire)) return;
+    const auto set = [](auto& hook, std::remove_reference_t<decltype(hook)> function) {
+        std::atomic_ref(hook).store(function, std::memory_order_release);
+    };
+    set(hooks.set_dynamic, vok_serv_set_dynamic);
+    set(hooks.get_max_threads, vok_serv_get_max_threads);
+    set(hooks.get_cores_per_cpu, vok_serv_get_ncorespercpu);
+    set(hooks.get_cpus, vok_serv_get_ncpus);
+    set(hooks.run_domains, dft::run_parts);
+    set(hooks.run, dft::run_parts);
+    set(hooks.run_once4, dft::run_once4);
+    set(hooks.run_once4_too, dft::run_once4);
+    set(hooks.run_once6, dft::run_once6);
+    set(hooks.ignore, vok_cfft_dsoi_free_par);
+    set(hooks.return_zero, vok_trans_vok_cimatcopy_square_t_par);
+    set(hooks.run_once3, dft::run_once3);
+    set(hooks.get_dynamic, vok_pds_lp64_get_dynamic_vavoviv);  // tells that all are there
 }
 
 }  // extern "C"

@@ -56,7 +56,7 @@ public:
     }
     ~WorkMatrix()
     {
-        if (record_) set_busy(*record_, 0);
+        if (record_) std::atomic_ref(record_->work_busy) = 0;
     }
     WorkMatrix(const WorkMatrix&) = delete;
     WorkMatrix& operator=(const WorkMatrix&) = delete;
@@ -66,15 +66,8 @@ public:
 private:
     static bool claim(vok_dft_four_step& record)
     {
-        if (std::atomic_ref(record.work_busy).load(std::memory_order_relaxed)) return false;
-        return set_busy(record, 1) == 0;
-    }
-    static i32 set_busy(vok_dft_four_step& record, i32 busy)
-    {
-        vok_serv_lock(&record.lock);
-        const i32 before = std::atomic_ref(record.work_busy).exchange(busy, std::memory_order_relaxed);
-        vok_serv_unlock(&record.lock);
-        return before;
+        const std::atomic_ref busy(record.work_busy);
+        return !busy.load(std::memory_order_relaxed) && busy.exchange(1) == 0;
     }
 
     vok_dft_four_step* record_ = nullptr;

@@ -1,0 +1,129 @@
+// Children that are forked while the library's threads are there. They don't have those threads, nor what these held.
+#include <vok/core_service.h>
+#include <vok/transforms.h>
+
+#include <oneapi/tbb/task_arena.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <functional>
+#include <thread>
+
+#include "layer/blas/threaded.hpp"
+#include "layer/lapack/threaded.hpp"
+#include "support.hpp"
+
+namespace vok::test {
+namespace {
+
+constexpr i64 n = 300;
+
+bool multiplies()
+{
+    std::vector<double> a(n * n, 1), c(n * n);
+    threaded::gemm('N', 'N', n, n, n, 1.0, a.data(), n, a.data(), n, 0.0, c.data(), n);
+    return c == std::vector<double>(n * n, n);
+}
+
+bool factors()
+{
+    std::vector<double> a(n * n, 1);
+    std::vector<i64> pivots(n);
+    for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))] = n;
+    i64 info = -1;
+    threaded::getrf(n, n, a.data(), n, pivots.data(), &info);
+    return info == 0 && pivots[n - 1] == n;
+}
+
+bool reduces_band()
+{
+    constexpr i64 kd = 8;
+    std::vector<double> ab(2 * kd * n, 0), d(n), e(n), work(1);
+    for (i64 j = 0; j < n; ++j) ab[size_t(2 * kd * j)] = double(j);
+    i64 info = -1;
+    vok_serv_cbwr_set(VOK_CBWR_STRICT);
+    threaded::sbrdbn('L', n, kd, ab.data(), 2 * kd, d.data(), e.data(), work.data(), 1, &info);
+    vok_serv_cbwr_set(0);
+    return info == 0 && d[n - 1] == n - 1;
+}
+
+bool transforms()
+{
+    const i64 lengths[] = {64, 64, 8};
+    std::vector<vok_complex16> x(64 * 64 * 8, 1);
+    vok_dft_descriptor* const cube = vok_dft_create_descriptor(3, lengths, 0, VOK_DFT_IN_PLACE, vok_dft_bless_node_thr);
+    const bool done =
+        vok_dft_commit_node_d_c2c_md_omp(cube->node) == 0 && vok_dft_compute_forward_z_par(cube, x.data(), 0) == 0;
+    vok_dft_free_descriptor(cube);
+    return done && x[0] == vok_complex16(double(x.size()));
+}
+
+const std::pair<const char*, bool (*)()> calls[] = {
+    {"a product", multiplies}, {"a factorization", factors}, {"a band", reduces_band}, {"a transform", transforms}};
+
+// The status of a child that runs this; one that hangs is ended by a signal.
+int status_of_child(const std::function<bool()>& succeeds)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        alarm(20);
+        _exit(succeeds() ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    return status;
+}
+
+bool has_workers()
+{
+    const std::filesystem::directory_iterator threads("/proc/self/task");
+    return std::distance(begin(threads), end(threads)) > 1;
+}
+
+// Comes first: nothing has started the scheduler yet.
+TEST(Fork, AChildHasAllThreadsWhenNoneWereThereBefore)
+{
+    vok_thread_test_set_topology(1, 8, 8);
+    EXPECT_EQ(
+        status_of_child([] { return multiplies() && (std::thread::hardware_concurrency() < 2 || has_workers()); }), 0);
+}
+
+TEST(Fork, LaterChildrenLeaveTheSchedulerAlone)
+{
+    vok_thread_test_set_topology(1, 8, 8);
+    EXPECT_TRUE(multiplies());
+    for (const auto& [name, call] : calls) {
+        // A thread that comes to the scheduler gets a number there.
+        const auto alone = [call = call] {
+            bool good = false;
+            std::thread([&] {
+                good = call() && tbb::this_task_arena::current_thread_index() == tbb::task_arena::not_initialized;
+            }).join();
+            return good;
+        };
+        EXPECT_EQ(status_of_child(alone), 0) << name;
+        EXPECT_EQ(status_of_child([&] { return status_of_child(alone) == 0; }), 0) << name << " of a grandchild";
+    }
+}
+
+TEST(Fork, ChildrenOfABusyProgramEnd)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer's allocator has locks that stay closed in a child";
+#endif
+    for (const auto& [name, call] : calls) {
+        std::atomic<bool> enough = false;
+        std::vector<std::jthread> others;
+        for (int i = 0; i < 3; ++i)
+            others.emplace_back([&, call = call] {
+                while (!enough) call();
+            });
+        for (int i = 0; i < 10; ++i) EXPECT_EQ(status_of_child(call), 0) << name;
+        enough = true;
+    }
+}
+
+}  // namespace
+}  // namespace vok::test
