@@ -18,29 +18,22 @@ constexpr i64 trtri_block = 128;
 //   [ L          ]^-1   [ L^-1                ]
 //   [ C    M     ]    = [ -M^-1 C L^-1   M^-1 ]
 //
-// and an upper triangle is the same with its corners exchanged. M^-1 is multiplied by and L solved with: two products
-// with inverses would lose more digits.
+// and an upper triangle is the same with L and M exchanged. C is multiplied by M^-1, but solved for with L: a product
+// with both inverses would lose more digits.
 template <class T> void invert_triangle(char uplo, char diag, i64 n, T* a, i64 lda)
 {
     if (n <= trtri_block) {
         i64 info;
         return core::trtri(uplo, diag, n, a, lda, &info);
     }
-    const i64 half = (n / 2 + 7) / 8 * 8, rest = n - half;
-    T* const last = a + half * (lda + 1);
-    if (blas::is(uplo, 'L')) {
-        T* const corner = a + half;
-        invert_triangle(uplo, diag, rest, last, lda);
-        threaded::trmm('L', uplo, 'N', diag, rest, half, T(-1), last, lda, corner, lda);
-        threaded::trsm('R', uplo, 'N', diag, rest, half, T(1), a, lda, corner, lda);
-        invert_triangle(uplo, diag, half, a, lda);
-    } else {
-        T* const corner = a + half * lda;
-        invert_triangle(uplo, diag, half, a, lda);
-        threaded::trmm('L', uplo, 'N', diag, half, rest, T(-1), a, lda, corner, lda);
-        threaded::trsm('R', uplo, 'N', diag, half, rest, T(1), last, lda, corner, lda);
-        invert_triangle(uplo, diag, rest, last, lda);
-    }
+    const bool lower = blas::is(uplo, 'L');
+    const i64 half = (n / 2 + 7) / 8 * 8, m = lower ? n - half : half, l = n - m;
+    T *const last = a + half * (lda + 1), *const corner = lower ? a + half : a + half * lda;
+    T *const to_multiply = lower ? last : a, *const to_solve = lower ? a : last;
+    invert_triangle(uplo, diag, m, to_multiply, lda);
+    threaded::trmm('L', uplo, 'N', diag, m, l, T(-1), to_multiply, lda, corner, lda);
+    threaded::trsm('R', uplo, 'N', diag, m, l, T(1), to_solve, lda, corner, lda);
+    invert_triangle(uplo, diag, l, to_solve, lda);
 }
 
 // The inverse of a triangle; info names the first zero on its diagonal.
