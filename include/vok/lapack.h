@@ -7,13 +7,12 @@
  * Some well-known drivers are missing. In their place call
  *
  *   gesv     getrf, xgetrs
- *   syev     sytrd or hetrd, laed0 and ormqr or unmqr, as below; for the eigenvalues alone sytrd and xsterf
+ *   syev     sytrd, laed0 and ormqr, or hetrd, laed0 and unmqr; for the eigenvalues alone sytrd and xsterf
  *   geev     xgees, and xtrevc with B and the vectors of xgees in vr; real types only
  *   gesdd    xgesvd
  *
- * All eigenvectors of a symmetric or Hermitian matrix: reduce its lower triangle by sytrd. Give laed0 the unit matrix
- * for q, and 2 for icompq if the type is real. Then ormqr, with side L, trans N, m = k = n - 1, and a and c from their
- * second rows on, turns q into the eigenvectors. With the upper triangle it is ormql, with a from its second column on.
+ * examples/eigenvectors.cpp shows the way of syev. It is the same for complex types; only laed0 has no icompq there.
+ * From the upper triangle, take ormql for ormqr, with a from its second column on and all of c.
  *
  * Before geev, balance the matrix, or entries in mixed units leave eigenvalues that are wrong from the third digit on,
  * or from the first: take D^-1 A D, with powers of 2 in the diagonal matrix D that make each row about as large as its
