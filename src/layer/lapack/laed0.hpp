@@ -36,7 +36,8 @@ template <class Body> void for_columns(i64 columns, double nanoseconds_each, con
     });
 }
 
-// The eigenvectors replace a unit matrix q. `work` has n (n + 4) values, and `integers` 5 n.
+// The eigenvectors replace a unit matrix q. `work` has n (n + 4) values, and `integers` 5 n: the first n name the
+// columns, from 1, in the order of their eigenvalues.
 template <class R> class DivideAndConquer {
 public:
     DivideAndConquer(i64 n, R* d, R* e, R* q, i64 ldq, R* work, i64* integers)
@@ -45,7 +46,6 @@ public:
     }
 
     // Returns 0, or the first of the rows and columns whose eigenvalues weren't found, times n + 1, plus the last one.
-    // The eigenvalues and vectors ascend by order().
     i64 run()
     {
         i64 blocks = 1;
@@ -62,7 +62,6 @@ public:
             });
         return failed_;
     }
-    const i64* order() const { return order_; }
 
 private:
     // The row after a number of blocks. Each pair's first block isn't the longer one.
@@ -187,7 +186,7 @@ private:
     std::atomic<i64> failed_ = 0;
 };
 
-// All eigenvalues in ascending order, and their eigenvectors in the places that `order` names.
+// All eigenvalues in ascending order, and their eigenvectors in the columns that the first n integers name.
 template <class R> i64 divide_and_conquer(i64 n, R* d, R* e, R* q, i64 ldq, R* work, i64* integers)
 {
     // Entries that are small beside 1 would count as zeros, and squares of large ones overflow.
