@@ -26,6 +26,41 @@ template <class T> void panels(benchmark::State& state)
         [&] { run([](auto... arguments) { core::latrd(arguments...); }); });
 }
 
+// A symmetric or Hermitian matrix to tridiagonal form, and all eigenvectors of that.
+template <class T> void reduction(benchmark::State& state)
+{
+    const i64 n = state.range(0), lwork = 64 * n;
+    const auto start = test::random_values<T>(n * n);
+    auto a = start;
+    std::vector<T> tau(static_cast<size_t>(n)), work(static_cast<size_t>(lwork));
+    std::vector<Real<T>> d(static_cast<size_t>(n)), e(d);
+    i64 info;
+    const auto prepare = [&](int) { std::copy(start.begin(), start.end(), a.begin()); };
+    compare(
+        state, "speedup",
+        [&] { threaded::sytrd('L', n, a.data(), n, d.data(), e.data(), tau.data(), work.data(), lwork, &info); },
+        [&] { core::sytrd('L', n, a.data(), n, d.data(), e.data(), tau.data(), work.data(), lwork, &info); }, prepare);
+}
+
+template <class R> void divide_and_conquer(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    const auto diagonal = test::random_values<R>(n), beside = test::random_values<R>(n, 2);
+    std::vector<R> d, e, q(size_t(n * n)), work(size_t(n * (n + 4)));
+    std::vector<i64> iwork(size_t(5 * n + 3));
+    i64 info;
+    const auto run = [&](const auto& laed0) {
+        d = diagonal, e = beside;
+        std::fill(q.begin(), q.end(), R(0));
+        for (i64 i = 0; i < n; ++i) q[size_t(i * (n + 1))] = 1;
+        laed0(i64(2), n, n, d.data(), e.data(), q.data(), n, static_cast<R*>(nullptr), n, work.data(), iwork.data(),
+              &info);
+    };
+    speedup(
+        state, [&] { run([](auto... arguments) { threaded::laed0(arguments...); }); },
+        [&] { run([](auto... arguments) { core::laed0(arguments...); }); });
+}
+
 template <class T> void band(benchmark::State& state)
 {
     const i64 n = state.range(0), kd = state.range(1), ldab = 2 * kd + 1;
@@ -124,6 +159,11 @@ BENCHMARK(panels<float>)->Apply(orders);
 BENCHMARK(panels<double>)->Apply(orders);
 BENCHMARK(panels<std::complex<float>>)->Apply(orders);
 BENCHMARK(panels<std::complex<double>>)->Apply(orders);
+BENCHMARK(reduction<float>)->Apply(orders);
+BENCHMARK(reduction<double>)->Apply(orders);
+BENCHMARK(reduction<std::complex<double>>)->Apply(orders);
+BENCHMARK(divide_and_conquer<float>)->Apply(orders);
+BENCHMARK(divide_and_conquer<double>)->Apply(orders);
 BENCHMARK(band<float>)->Apply(bands);
 BENCHMARK(band<double>)->Apply(bands);
 BENCHMARK(band<std::complex<double>>)->Apply(bands);

@@ -56,6 +56,15 @@ template <class T> void cholesky(benchmark::State& state)
         state, [&](T* a) { threaded::potrf('L', n, a, n, &info); }, [&](T* a) { core::potrf('L', n, a, n, &info); });
 }
 
+template <class T> void inverse_of_triangle(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    i64 info;
+    factorization<T>(
+        state, [&](T* a) { threaded::trtri('L', 'N', n, a, n, &info); },
+        [&](T* a) { core::trtri('L', 'N', n, a, n, &info); });
+}
+
 template <class T> void qr(benchmark::State& state)
 {
     const i64 m = state.range(0), n = state.range(1);
@@ -95,10 +104,11 @@ void tall(benchmark::internal::Benchmark* b)
     settings(b);
 }
 
-#define FACTORIZATIONS(T, sizes)          \
-    BENCHMARK(product<T>)->Apply(sizes);  \
-    BENCHMARK(lu<T>)->Apply(sizes);       \
-    BENCHMARK(cholesky<T>)->Apply(sizes); \
+#define FACTORIZATIONS(T, sizes)                     \
+    BENCHMARK(product<T>)->Apply(sizes);             \
+    BENCHMARK(lu<T>)->Apply(sizes);                  \
+    BENCHMARK(cholesky<T>)->Apply(sizes);            \
+    BENCHMARK(inverse_of_triangle<T>)->Apply(sizes); \
     BENCHMARK(qr<T>)->Apply(sizes);
 
 FACTORIZATIONS(float, large)

@@ -7,13 +7,20 @@
  * Some well-known drivers are missing. In their place call
  *
  *   gesv     getrf, xgetrs
- *   syev     sytrd, xorgtr, and xsteqr with V; real types only
+ *   syev     sytrd, laed0 and ormqr, or hetrd, laed0 and unmqr; for the eigenvalues alone sytrd and xsterf
  *   geev     xgees, and xtrevc with B and the vectors of xgees in vr; real types only
  *   gesdd    xgesvd
  *
+ * examples/eigenvectors.cpp shows the way of syev. It is the same for complex types; only laed0 has no icompq there.
+ * From the upper triangle, take ormql for ormqr, with a from its second column on and all of c.
+ *
+ * Before geev, balance the matrix, or entries in mixed units leave eigenvalues that are wrong from the third digit on,
+ * or from the first: take D^-1 A D, with powers of 2 in the diagonal matrix D that make each row about as large as its
+ * column. The eigenvectors of A are D times those that you get.
+ *
  * These run on one thread, like those in core_lapack.h: gbtrf, gbtrs, getrfnpi, gghrd, gttrs, hetrs, hgeqz, hptrs,
- * labrd, lacpy, laed0, laed2, laed3, lahef, lange, lanhe, lansy, laset, laswp, lasyf, orglq, orgql, orgrq, pbtrs,
- * pptrf, pptrs, pttrs, sbrdbm, sptrd, sptrs, sytrd, sytrs, tbtrs, tptrs and trtri, and their complex forms. */
+ * labrd, lacpy, laed2, laed3, lahef, lange, lanhe, lansy, laset, laswp, lasyf, orglq, orgql, orgrq, pbtrs, pptrf,
+ * pptrs, pttrs, sbrdbm, sptrd, sptrs, sytrs, tbtrs and tptrs, and their complex forms. */
 #ifndef VOK_LAPACK_H
 #define VOK_LAPACK_H
 

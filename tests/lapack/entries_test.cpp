@@ -295,21 +295,24 @@ TEST(ComplexPairs, KeepTheirEigenvaluesInTriangularForm)
 TYPED_TEST(LapackEntries, InvertTriangles)
 {
     using T = TypeParam;
-    constexpr i64 n = 9;
-    for (const char uplo : {'u', 'L'})
-        for (const char diag : {'n', 'U'}) {
-            auto a = random_values<T>(n * n);
-            for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))] = T(3);
-            const auto before = a;
-            std::vector<T> x = random_values<T>(n, 5), expected = x;
-            i64 info = -1;
-            threaded::trtri(uplo, diag, n, a.data(), n, &info);
-            EXPECT_EQ(info, 0);
-            core::trmv(uplo, 'N', diag, n, a.data(), n, x.data(), 1);
-            core::trmv(uplo, 'N', diag, n, before.data(), n, x.data(), 1);
-            expect_near(x, expected, 1000 * tolerance<T>(n));
-        }
+    // The larger one is inverted in blocks.
+    for (const i64 n : {9, 300})
+        for (const char uplo : {'u', 'L'})
+            for (const char diag : {'n', 'U'}) {
+                auto a = random_values<T>(n * n);
+                for (T& entry : a) entry /= Real<T>(n);
+                for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))] = T(3);
+                const auto before = a;
+                std::vector<T> x = random_values<T>(n, 5), expected = x;
+                i64 info = -1;
+                threaded::trtri(uplo, diag, n, a.data(), n, &info);
+                EXPECT_EQ(info, 0);
+                core::trmv(uplo, 'N', diag, n, a.data(), n, x.data(), 1);
+                core::trmv(uplo, 'N', diag, n, before.data(), n, x.data(), 1);
+                expect_near(x, expected, tolerance<T>(n));
+            }
 
+    constexpr i64 n = 9;
     auto a = random_values<T>(n * n);
     a[3 * (n + 1)] = T(-0.0);
     a[6 * (n + 1)] = T(0);

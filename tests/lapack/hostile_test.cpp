@@ -31,7 +31,7 @@ TYPED_TEST_SUITE(Hostile, ValueTypes);
 TYPED_TEST(Hostile, NothingIsReadBeyondAMatrix)
 {
     using T = TypeParam;
-    for (const i64 n : {3, 4, 7, 40}) {
+    for (const i64 n : {3, 4, 7, 40, 400}) {
         const auto values = random_values<T>(n * n);
         std::vector<Real<T>> d(size_t(n + 1)), e = d;
         std::vector<T> tau(d.size());

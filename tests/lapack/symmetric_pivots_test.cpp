@@ -104,6 +104,31 @@ TYPED_TEST(SymmetricPivots, WhatIsNotFiniteIsReportedAndNothingElseTouched)
     });
 }
 
+// Whatever stands there: left from a product, or never set. A row of zeros has no other entry to hide it.
+TYPED_TEST(SymmetricPivots, ImaginaryPartsOnAHermitianDiagonalDoNotCount)
+{
+    using T = TypeParam;
+    if constexpr (is_complex<T>)
+        for_cases<T>([](const Case& c) {
+            if (!c.hermitian) return;
+            const i64 n = c.n;
+            for (const i64 zero_row : {i64(-1), i64(0), n / 2, n - 1})
+                for (const Real<T> imaginary : {Real<T>(0.1), std::numeric_limits<Real<T>>::quiet_NaN()}) {
+                    SCOPED_TRACE(testing::Message() << imaginary << ", row " << zero_row << " is 0");
+                    auto a = random_matrix<T>(c);
+                    for (i64 i = 0; i < n && zero_row >= 0; ++i)
+                        a[size_t(i + zero_row * n)] = a[size_t(zero_row + i * n)] = 0;
+                    auto expected = c.stored(a);
+                    for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))].imag(imaginary);
+                    auto factor = c.stored(a);
+                    std::vector<i64> ipiv(static_cast<size_t>(n)), expected_ipiv(ipiv);
+                    EXPECT_EQ(c.factor(factor.data(), ipiv.data()), c.factor(expected.data(), expected_ipiv.data()));
+                    EXPECT_EQ(ipiv, expected_ipiv);
+                    expect_near(factor, expected, Real<T>(0));
+                }
+        });
+}
+
 // One row has nothing but a denormal diagonal, and two have nothing but a denormal coupling.
 TYPED_TEST(SymmetricPivots, DenormalPivotsAreDividedBy)
 {

@@ -89,6 +89,7 @@ public:
     // or isn't finite. The others are still eliminated.
     i64 factor()
     {
+        make_diagonal_real();
         for (i64 k = 0; k < n_; ++k) {
             const auto [row, pair] = choose_pivot(a_, k, [&](i64 r) {
                 R largest = r + 1 < n_ ? magnitude(a_(row_of_largest(a_, r + 1, r), r)) : 0;
@@ -106,6 +107,7 @@ public:
     // subtracted at the end, as one product. w has room for nb columns: those of A as they were before the division.
     i64 factor_panel(i64 nb, const Triangle<T>& w, i64* done)
     {
+        make_diagonal_real();
         i64 k = 0;
         while (k + 1 < nb) {
             fetch(w, k, k, k);
@@ -238,16 +240,23 @@ private:
         for (i64 j = 0; i != p && j < columns; ++j) std::swap(of(i, j), of(p, j));
     }
 
+    // Whatever a Hermitian matrix has for imaginary parts there, a product would spread it if it isn't finite.
+    void make_diagonal_real() const
+    {
+        for (i64 i = 0; hermitian && i < n_; ++i) a_(i, i) = std::real(a_(i, i));
+    }
+
     // Notes the pivot at column k. False if it can't be divided by.
     bool accept(i64 k, i64 row, bool pair)
     {
         const i64 position = a_.position(row);
-        bool useful = a_(k + pair, k) != T(0);
+        bool finite = true;
         for (i64 j = k; j <= k + pair; ++j) {
             ipiv_[a_.position(j) - 1] = pair ? -position : position;
             if (hermitian) a_(j, j) = std::real(a_(j, j));
-            for (i64 i = j; i <= k + pair; ++i) useful &= std::isfinite(magnitude(a_(i, j)));
+            for (i64 i = j; i <= k + pair; ++i) finite &= std::isfinite(magnitude(a_(i, j)));
         }
+        const bool useful = finite && a_(k + pair, k) != T(0);
         if (!useful && useless_ == 0) useless_ = a_.position(k);
         return useful;
     }

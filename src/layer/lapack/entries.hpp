@@ -40,31 +40,6 @@ inline bool one_of(char letter, const char* values)
     return *values;
 }
 
-// The inverse of a triangle; info names the first zero on its diagonal.
-template <class T> void trtri(char uplo, char diag, i64 n, T* a, i64 lda, i64* info)
-{
-    if (!arguments_good<T>(
-            "TRTRI", info,
-            {{!one_of(uplo, "UL"), 1}, {!one_of(diag, "NU"), 2}, {n < 0, 3}, {lda < std::max<i64>(1, n), 5}}))
-        return;
-    if (blas::is(diag, 'N'))
-        for (i64 i = 0; i < n; ++i)
-            if (a[i + i * lda] == T(0)) {
-                *info = i + 1;
-                return;
-            }
-    if (n > 0) core::trtri(uplo, diag, n, a, lda, info);
-}
-
-// A symmetric or Hermitian matrix to tridiagonal form. For order 0 the core asks for no workspace, and then refuses one
-// of that length.
-template <class T>
-void sytrd(char uplo, i64 n, T* a, i64 lda, Real<T>* d, Real<T>* e, T* tau, T* work, i64 lwork, i64* info)
-{
-    core::sytrd(uplo, n, a, lda, d, e, tau, work, lwork, info);
-    if (lwork == -1 && n == 0 && *info == 0) work[0] = T(1);
-}
-
 // One panel of a symmetric indefinite factorization; a panel of one column has no room for a pivot of two.
 template <class T> void lasyf(char uplo, i64 n, i64 nb, i64* kb, T* a, i64 lda, i64* ipiv, T* w, i64 ldw, i64* info)
 {

@@ -9,6 +9,7 @@
 #include "layer/lapack/geqrf.hpp"
 #include "layer/lapack/getrf.hpp"
 #include "layer/lapack/ggev.hpp"
+#include "layer/lapack/laed0.hpp"
 #include "layer/lapack/latrd.hpp"
 #include "layer/lapack/latrsm.hpp"
 #include "layer/lapack/orthogonal.hpp"
@@ -16,16 +17,18 @@
 #include "layer/lapack/rotations.hpp"
 #include "layer/lapack/stedc_merge.hpp"
 #include "layer/lapack/stein.hpp"
+#include "layer/lapack/sytrd.hpp"
 #include "layer/lapack/tall_skinny.hpp"
 #include "layer/lapack/triangular_pack.hpp"
+#include "layer/lapack/trtri.hpp"
 
 namespace vok::lapack {
 
 // Not threaded: the core's kernels serve as they are.
 using core::gbtrf, core::gbtrs, core::gghrd, core::gttrs, core::hetrs, core::hgeqz, core::hptrs, core::labrd,
-    core::lacpy, core::laed0, core::laed2, core::laed3, core::lange, core::lanhe, core::lansy, core::laset, core::laswp,
-    core::orglq, core::orgql, core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs, core::sptrd, core::sptrs,
-    core::sytrs, core::tbtrs, core::tptrs;
+    core::lacpy, core::laed2, core::laed3, core::lange, core::lanhe, core::lansy, core::laset, core::laswp, core::orglq,
+    core::orgql, core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs, core::sptrd, core::sptrs, core::sytrs,
+    core::tbtrs, core::tptrs;
 
 }  // namespace vok::lapack
 
