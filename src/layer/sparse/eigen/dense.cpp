@@ -59,39 +59,11 @@ template <class T> Pairs<T> symmetric_pairs(const Operator<T>& op, const Request
     return pairs;
 }
 
-// The same for a Gram operator, from the singular values of A.
-template <class T> Pairs<T> squared_pairs(const Operator<T>& op, const Request& request)
-{
-    const i64 n = op.order(), other = op.a.rows + op.a.cols - n, count = std::min(n, other);
-    // By columns, this is A or its transpose with the wanted vectors on the left.
-    Array<T> a = entries_of(op.a, op.kind == Kind::left_gram ? VOK_SPARSE_COLUMN_MAJOR : VOK_SPARSE_ROW_MAJOR);
-    for (T& entry : a) entry *= op.scale;
-    Array<T> values(static_cast<size_t>(count)), vectors(size_t(n * count));
-    const auto solve = [&](T* work, i64 size) {
-        i64 info = 0;
-        core::gesvd('S', 'N', n, other, a.data(), n, values.data(), vectors.data(), n, nullptr, 1, work, size, &info);
-        require(info == 0);
-    };
-    T size = 0;
-    solve(&size, -1);
-    solve(Array<T>(size_t(size)).data(), i64(size));
-
-    Pairs<T> pairs;
-    for (i64 i = 0; i < request.count; ++i) {
-        const i64 place = request.largest ? i : count - 1 - i;
-        const T value = values[size_t(place)], *const x = vectors.data() + place * n;
-        pairs.values.push_back(value * value);
-        pairs.vectors.insert(pairs.vectors.end(), x, x + n);
-    }
-    pairs.norm = values[0] * values[0];
-    return pairs;
-}
-
 }  // namespace
 
 template <class T> Pairs<T> solve_densely(Operator<T> op, const Request& request)
 {
-    Pairs<T> pairs = op.is_gram() ? squared_pairs(op, request) : symmetric_pairs(op, request);
+    Pairs<T> pairs = symmetric_pairs(op, request);
     if (!pairs.values.empty()) report_like_krylov(op, request, pairs);
     return pairs;
 }

@@ -29,11 +29,6 @@ constexpr i64 vectors_in_time_of_contour = 18000;
 constexpr i64 usual_restarts = 10000, usual_loops = 60, usual_filter_terms = 1024, least_filter_terms = 2;
 template <class T> constexpr i64 usual_digits = std::is_same_v<T, float> ? 5 : 10;
 
-// Rounding leaves squares this far below 0, as a share of the largest or of 1.
-constexpr double most_negative_square = 0.001;
-// Residuals of null vectors, in epsilons of the norm.
-constexpr double noise = 100;
-
 // Whether the letter is the first of the two; it must be one of them.
 bool is_first(const char* letter, char first, char second)
 {
@@ -108,16 +103,6 @@ template <class T, class I> struct Call {
     }
 };
 
-// Rounding errors grow with the largest eigenvalue. If those of single precision drown small ones, this ends the try.
-template <class T> Pairs<T> in_enough_precision(Pairs<T> pairs, const Request& request)
-{
-    const auto has_drowned = [&](T value) {
-        return epsilon<T> * pairs.norm > request.tolerance() * (request.absolute ? T(1) : std::abs(value));
-    };
-    require(std::is_same_v<T, double> || std::ranges::none_of(pairs.values, has_drowned));
-    return pairs;
-}
-
 // Whether the matrix has small separators: a breadth-first search through all its parts.
 template <class T> bool has_small_separators(const Triangle<T>& upper)
 {
@@ -173,7 +158,7 @@ template <class T> Pairs<T> solve_in_time(Operator<T>& op, Request request)
     const bool small = double(op.a.rows) * double(op.a.cols) <= most_dense_entries;
     const i64 restarts =
         small ? (op.is_pencil() ? 1 : 2) * n * n / (columns * columns) : vectors_in_time_of_contour / columns;
-    const bool has_contour = !op.is_gram() && n <= most_rows_for_contour && request.count < least_values_for_feast;
+    const bool has_contour = n <= most_rows_for_contour && request.count < least_values_for_feast;
     if (!small && (!has_contour || request.limit <= restarts || !has_small_separators(op.a.triangle()))) return {};
     request.limit = std::min(request.limit, restarts);
     request.true_residuals |= small;
@@ -185,7 +170,7 @@ template <class T> Pairs<T> solve_in_time(Operator<T>& op, Request request)
 template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
 {
     Pairs<T> pairs;
-    if (request.automatic && !request.largest && !op.is_gram()) return solve_by_inverse(op, request);
+    if (request.automatic && !request.largest) return solve_by_inverse(op, request);
     if (request.automatic) pairs = solve_in_time(op, request);
     if (pairs.values.empty()) pairs = request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
     return in_enough_precision(std::move(pairs), request);
@@ -211,82 +196,6 @@ Pairs<T> solve_in_enough_precision(const Request& request, const Solve& solve, c
         const auto rounded = [](const Array<double>& x) { return Array<T>(x.begin(), x.end()); };
         return {rounded(pairs.values), rounded(pairs.residuals), rounded(pairs.vectors), T(pairs.norm), pairs.outcome};
     }
-}
-
-// |A^T u - value v| for the unit vector u, the image of the singular vector v: whatever rounding gave u of other
-// singular vectors comes back beside v.
-template <class T> T defect_of(const Array<T>& u, const Array<T>& v, T value, const Matrix<T>& a, i32 operation)
-{
-    Array<T> back(v.size());
-    a.multiply(operation == VOK_SPARSE_TRANSPOSE ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE, u.data(),
-               back.data());
-    for (size_t i = 0; i < v.size(); ++i) back[i] -= value * v[i];
-    return length_of(back.data(), i64(back.size()));
-}
-
-// Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. A vector that
-// the larger Gram operator takes to 0 has the defect `value`; where an image has more, it is mostly noise, and such a
-// vector does better.
-template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Request request)
-{
-    const Matrix<T>& a = op.a;
-    const i64 count = i64(pairs.values.size()), shorter = std::min(a.rows, a.cols), longer = std::max(a.rows, a.cols);
-    const i32 operation = op.kind == Kind::left_gram ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE;
-    // The largest value comes first, because it has the most accurate image.
-    Array<T> images(size_t(longer * count)), image(static_cast<size_t>(longer)), vector(static_cast<size_t>(shorter));
-    Array<T*> lost;
-    const double zero = noise * epsilon<T> * pairs.norm;
-    for (i64 i = 0; i < count; ++i) {
-        std::copy_n(pairs.vectors.data() + i * shorter, shorter, vector.data());
-        a.multiply(operation, vector.data(), image.data());
-        const T value = length_of(image.data(), longer);
-        normalize(image.data(), longer);
-        T* const place = images.data() + (count - 1 - i) * longer;
-        std::ranges::copy(image, place);
-        if (!(value > 0 && defect_of(image, vector, value, a, operation) <= value)) lost.push_back(place);
-    }
-    if (!lost.empty() && request.limit > 0) {
-        request.count = i64(lost.size());
-        request.by_krylov = request.absolute = true;
-        request.true_residuals = false;
-        request.basis = 0;
-        request.limit = usual_restarts;
-        request.digits = zero > 0 ? i64(std::ceil(1 - std::log10(zero))) : 0;
-        const Pairs<T> null = solve(op, request);
-        for (size_t i = 0; i < lost.size(); ++i) std::copy_n(null.vectors.data() + i64(i) * longer, longer, lost[i]);
-    }
-    orthonormalize(images.data(), longer, count);
-    reverse_columns(images.data(), longer, count);
-    pairs.vectors = std::move(images);
-}
-
-// For most matrices 1.
-template <class T> T gram_scale(const Matrix<T>& a)
-{
-    constexpr int safe = std::numeric_limits<T>::max_exponent / 4;
-    Array<T> x(static_cast<size_t>(a.cols)), image(static_cast<size_t>(a.rows));
-    Random::uniform().fill(x.data(), a.cols);
-    normalize(x.data(), a.cols);
-    a.multiply(VOK_SPARSE_NON_TRANSPOSE, x.data(), image.data());
-    const T length = length_of(image.data(), a.rows);
-    if (!(length > 0 && std::isfinite(length)) || std::abs(std::ilogb(length)) < safe) return 1;
-    return std::ldexp(T(1), std::min(-std::ilogb(length), std::numeric_limits<T>::max_exponent - 1));
-}
-
-template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const Request& request)
-{
-    // The smallest eigenvalues of the larger Gram operator are zeros that are no singular values.
-    const Kind solved = request.largest || a.rows == a.cols ? side : smaller_gram(a);
-    const T scale = gram_scale(a);
-    Pairs<T> pairs = solve(Operator<T>(solved, a, scale), request);
-    if (solved != side && request.vectors) change_side(pairs, Operator<T>(side, a, scale), request);
-    for (T& value : pairs.values) {
-        require(value >= -most_negative_square * std::max(pairs.norm, T(1)));
-        value = std::sqrt(std::max(value, T(0))) / scale;
-    }
-    for (T& residual : pairs.residuals)
-        if (request.absolute) residual = residual / scale / scale;
-    return pairs;
 }
 
 template <class T, class I> void ev(const char* which, I* pm, Handle<I>* a, Descr descr, I k0, I* k, T* e, T* x, T* res)

@@ -202,7 +202,8 @@ private:
     {
         for (i64 i = 0; i < k_; ++i) {
             const T locked = locked_[size_t(i)];
-            const double unknown = tolerance_ * divisor(locked, request_) + drift * epsilon<T> * basis_.norm();
+            const double unknown = tolerance_ * divisor(locked, request_) + drift * epsilon<T> * basis_.norm() +
+                                   (op_.halves ? op_.halves->drift(locked) : 0);
             if (basis_.h.rank(locked) - basis_.h.rank(basis_.h.value(i)) > unknown) return true;
         }
         return false;

@@ -28,6 +28,12 @@ template <class T> struct Triangle {
     i64 order() const { return i64(ia.size()) - 1; }
 };
 
+// Counted from 0, in any order; repeated ones add up.
+template <class T> struct Entries {
+    Array<i64> row, column;
+    Array<T> value;
+};
+
 template <class T> class Matrix {
 public:
     const i64 rows, cols;
@@ -40,6 +46,8 @@ public:
     virtual void multiply(i32 operation, const T* x, T* y, i64 vectors = 1,
                           i32 layout = VOK_SPARSE_ROW_MAJOR) const = 0;
 
+    // As products see them, so with both triangles of a symmetric matrix.
+    virtual Entries<T> entries() const = 0;
     virtual Triangle<T> triangle() const = 0;
     // That of A - shift B. B is stored as A is; null stands for the identity.
     virtual Triangle<T> shifted_triangle(T shift, const Matrix* b) const = 0;

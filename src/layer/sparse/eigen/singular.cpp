@@ -1,0 +1,448 @@
+// Singular values, the roots of eigenvalues of A^T A or A A^T. The automatic method finds the largest of these by
+// products and the smallest by the inverse, which a QR factorization gives. Squares have lost half of the digits, so it
+// takes only vectors from them, and the values from the products of A with these.
+#include <optional>
+#include <utility>
+
+#include "layer/blas/threaded.hpp"
+#include "layer/sparse/eigen/residuals.hpp"
+#include "layer/sparse/qr/analysis.hpp"
+#include "layer/sparse/qr/factorization.hpp"
+
+namespace vok::sparse::eigen {
+
+namespace {
+
+// Rounding leaves squares this far below 0, as a share of the largest or of 1.
+constexpr double most_negative_square = 0.001;
+// Residuals of null vectors, in epsilons of the norm.
+constexpr double noise = 100;
+constexpr i64 restarts_for_null_vectors = 10000;
+
+// The shift d of the inverse, in epsilons of |A|. It must exceed the rounding errors of the factorization.
+constexpr double shift_in_epsilons = 1000;
+// Rounding errors of a product or a solve, in epsilons of the matrix.
+constexpr double errors_of_product = 10;
+// Beside the largest square, the vectors of those below this share of it are inaccurate.
+constexpr double accurate_share = 1e-4;
+constexpr i64 spare_digits = 3;
+// A random vector has so much of a null space at least.
+constexpr double least_null_part = 1e-3;
+constexpr int most_tries = 10, null_passes = 3;
+
+// Orthonormal vectors, one behind the other.
+template <class T> struct Subspace {
+    const i64 n;
+    Array<T> vectors = {};
+
+    i64 size() const { return i64(vectors.size()) / n; }
+    void add(const T* x) { vectors.insert(vectors.end(), x, x + n); }
+
+    // Leaves of x what is orthogonal to them.
+    void take_from(T* x) const
+    {
+        if (vectors.empty()) return;
+        Array<T> shares(static_cast<size_t>(size()));
+        threaded::gemv('T', n, size(), T(1), vectors.data(), n, x, 1, T(0), shares.data(), 1);
+        threaded::gemv('N', n, size(), T(-1), vectors.data(), n, shares.data(), 1, T(1), x, 1);
+    }
+};
+
+// A matrix that is known by its products.
+template <class T> class Map {
+public:
+    const i64 rows, cols;
+
+    virtual ~Map() = default;
+    virtual void multiply(const T* x, T* y) = 0;
+    virtual void multiply_transposed(const T* y, T* x) = 0;
+    // The size of the matrix whose rounding errors a singular value has.
+    virtual double size_at(double value) const = 0;
+
+protected:
+    Map(i64 m, i64 n) : rows(m), cols(n) {}
+};
+
+// C = A or, if that is taller, A^T, times a power of 2.
+template <class T> class Tall final : public Map<T> {
+public:
+    const T scale;
+
+    Tall(const Matrix<T>& a, bool transposed, T scale)
+        : Map<T>(transposed ? a.cols : a.rows, transposed ? a.rows : a.cols),
+          scale(scale),
+          a_(a),
+          transposed_(transposed)
+    {
+    }
+
+    void multiply(const T* x, T* y) override { multiply(transposed_, x, y, this->rows); }
+    void multiply_transposed(const T* y, T* x) override { multiply(!transposed_, y, x, this->cols); }
+    double size_at(double value) const override { return norm = std::max(norm, value); }
+
+private:
+    void multiply(bool transposed, const T* x, T* y, i64 size)
+    {
+        a_.multiply(transposed ? VOK_SPARSE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE, x, y);
+        if (scale != 1) core::scal(size, scale, y, 1);
+    }
+
+    const Matrix<T>& a_;
+    const bool transposed_;
+    mutable double norm = 0;
+};
+
+// A bound that is mostly near the norm.
+template <class T> double norm_of(const Matrix<T>& a, const Entries<T>& entries)
+{
+    Array<double> rows(size_t(a.rows), 0.0), columns(size_t(a.cols), 0.0);
+    for (size_t k = 0; k < entries.value.size(); ++k) {
+        rows[size_t(entries.row[k])] += std::abs(double(entries.value[k]));
+        columns[size_t(entries.column[k])] += std::abs(double(entries.value[k]));
+    }
+    for (const auto& sums : {rows, columns})
+        require(std::ranges::all_of(sums, [](double sum) { return std::isfinite(sum); }));
+    return std::sqrt(*std::ranges::max_element(rows)) * std::sqrt(*std::ranges::max_element(columns));
+}
+
+// inv(R)^T for  [C; d I] P = Q R:  its singular values are 1 / sqrt(s^2 + d^2), and its right vectors those of C.
+template <class T> class InverseFactor final : public Map<T> {
+public:
+    InverseFactor(Entries<T> a, const Tall<T>& c, bool transposed) : Map<T>(c.cols, c.cols)
+    {
+        if (transposed) a.row.swap(a.column);
+        const i64 count = i64(a.row.size());
+        qr::Rows pattern;
+        pattern.width = c.cols;
+        Array<i64> order;
+        solver::list_by_key(
+            count, c.rows, [&](i64 k) { return a.row[size_t(k)]; }, pattern.start, order);
+        Array<T> values;
+        for (const i64 k : order) {
+            pattern.column.push_back(a.column[size_t(k)]);
+            values.push_back(a.value[size_t(k)] * c.scale);
+        }
+        for (i64 j = 0; j < c.cols; ++j) {
+            pattern.column.push_back(j);
+            pattern.start.push_back(count + j + 1);
+        }
+        values.resize(size_t(count + c.cols), T(shift_in_epsilons) * epsilon<T>);
+        pattern.first_value.assign(pattern.start.begin(), pattern.start.end() - 1);
+        factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern)));
+        factorization_->factorize(values.data(), false);
+    }
+
+    void multiply(const T* x, T* y) override
+    {
+        const Array<i64>& order = factorization_->column_order();
+        for (i64 j = 0; j < this->cols; ++j) y[j] = x[order[size_t(j)]];
+        factorization_->solve_with_r_transposed(y, room_);
+    }
+
+    void multiply_transposed(const T* y, T* x) override
+    {
+        const Array<i64>& order = factorization_->column_order();
+        Array<T> solution(y, y + this->rows);
+        factorization_->solve_with_r(solution.data(), room_);
+        for (i64 j = 0; j < this->cols; ++j) x[order[size_t(j)]] = solution[size_t(j)];
+    }
+
+    double size_at(double value) const override { return value * value; }
+
+private:
+    std::unique_ptr<qr::Factorization<T>> factorization_;
+    Array<T> room_;
+};
+
+// M^T M without the singular vectors of M that have been found.
+template <class T> class Squares final : public Halves<T> {
+public:
+    explicit Squares(Map<T>& m) : m_(m), left_{m.rows}, right_{m.cols}, image_(size_t(m.rows)) {}
+
+    void solve_upper(T* columns, i64 count) override
+    {
+        for (i64 i = 0; i < count; ++i) apply(columns + i * m_.cols);
+    }
+    void solve_lower(T*, i64) override {}
+    double drift(double square) const override
+    {
+        const double value = std::sqrt(std::max(square, 0.0));
+        return errors_of_product * epsilon<T> * m_.size_at(value) * value;
+    }
+
+    // Another product frees a vector of smaller squares, unless it is nothing but rounding errors.
+    void add(const T* x, T square)
+    {
+        Array<T> vector(x, x + m_.cols);
+        for (int pass = 0; pass < 2 && drift(square) < square / 2; ++pass) {
+            apply(vector.data());
+            normalize(vector.data(), m_.cols);
+        }
+        m_.multiply(vector.data(), image_.data());
+        left_.take_from(image_.data());
+        normalize(image_.data(), m_.rows);
+        left_.add(image_.data());
+        right_.add(vector.data());
+    }
+
+    const Subspace<T>& found() const { return right_; }
+
+private:
+    // Rounding errors along those that were found would grow, so they are taken out at once.
+    void apply(T* x)
+    {
+        right_.take_from(x);
+        m_.multiply(x, image_.data());
+        left_.take_from(image_.data());
+        m_.multiply_transposed(image_.data(), x);
+        right_.take_from(x);
+    }
+
+    Map<T>& m_;
+    Subspace<T> left_, right_;
+    Array<T> image_;
+};
+
+template <class T> T power_of_2_near_inverse(T norm)
+{
+    return norm > 0 ? std::ldexp(T(1), std::min(-std::ilogb(norm), std::numeric_limits<T>::max_exponent - 1)) : T(1);
+}
+
+template <class T> class SingularSearch {
+public:
+    SingularSearch(const Matrix<T>& a, Kind side, const Request& request)
+        : a_(a),
+          request_(request),
+          transposed_(a.rows < a.cols || (a.rows == a.cols && side == Kind::left_gram)),
+          solved_(transposed_ ? Kind::left_gram : Kind::right_gram),
+          entries_(a.entries()),
+          norm_(norm_of(a, entries_)),
+          c_(a, transposed_, power_of_2_near_inverse(T(norm_)))
+    {
+        a.prepare(true);
+    }
+
+    Pairs<T> solve(Kind side)
+    {
+        Pairs<T> pairs;
+        pairs.outcome = search();
+        find_values();
+        // To the residuals, those that are nothing but rounding are zeros.
+        for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
+        const bool change = request_.vectors && side != solved_;
+        pairs.vectors = change ? other_side() : std::move(vectors_);
+        Operator<T> op(change ? side : solved_, a_, c_.scale);
+        Request request = request_;
+        request.largest = false;
+        report_like_krylov(op, request, pairs);
+        if (request_.largest) std::ranges::reverse(pairs.residuals);
+        for (T& residual : pairs.residuals)
+            if (request.absolute) residual = residual / c_.scale / c_.scale;
+        for (size_t i = 0; i < values_.size(); ++i) pairs.values[i] = values_[i] / c_.scale;
+        pairs.norm = std::max(T(norm_), pairs.values.back());
+        return pairs;
+    }
+
+private:
+    InverseFactor<T>& inverse()
+    {
+        if (!inverse_) inverse_.emplace(entries_, c_, transposed_);
+        return *inverse_;
+    }
+
+    // The largest squares drown others in their rounding errors. These are found next, without the former.
+    i64 search()
+    {
+        Squares<T> squares(request_.largest ? static_cast<Map<T>&>(c_) : inverse());
+        Request request = request_;
+        request.largest = request.vectors = true;
+        request.absolute = request.true_residuals = false;
+        request.digits += spare_digits;
+        i64 outcome = VOK_EV_CONVERGED;
+        while (squares.found().size() < request_.count) {
+            request.count = request_.count - squares.found().size();
+            Operator<T> op(Operator<T>(solved_, a_, c_.scale), squares);
+            Pairs<T> pairs = solve_by_krylov(op, request);
+            if (pairs.outcome != VOK_EV_CONVERGED) outcome = pairs.outcome;
+            for (i64 i = request.count - 1; i >= 0; --i) {
+                const T square = pairs.values[size_t(i)], largest = pairs.values.back();
+                if (square == largest || square > T(accurate_share) * largest)
+                    squares.add(pairs.vectors.data() + i * c_.cols, square);
+            }
+        }
+        vectors_ = squares.found().vectors;
+        return outcome;
+    }
+
+    // The singular values of C V are the wanted ones, and its right vectors turn V into theirs.
+    void find_values()
+    {
+        const i64 k = request_.count, m = c_.rows, n = c_.cols;
+        orthonormalize(vectors_.data(), n, k);
+        Array<T> images(size_t(m * k)), tau(static_cast<size_t>(k)), r(size_t(k * k), T(0)), turn(r.size()), room;
+        for (i64 i = 0; i < k; ++i) c_.multiply(vectors_.data() + i * n, images.data() + i * m);
+        values_.resize(size_t(k));
+        i64 info = 0;
+        const auto with_room = [&](const auto& routine) {
+            T size = 0;
+            routine(&size, -1);
+            room.resize(size_t(size));
+            routine(room.data(), i64(size));
+            require(info == 0);
+        };
+        with_room([&](T* work, i64 size) { threaded::geqrf(m, k, images.data(), m, tau.data(), work, size, &info); });
+        for (i64 j = 0; j < k; ++j) std::copy_n(images.data() + j * m, j + 1, r.data() + j * k);
+        with_room([&](T* work, i64 size) {
+            core::gesvd('N', 'S', k, k, r.data(), k, values_.data(), nullptr, 1, turn.data(), k, work, size, &info);
+        });
+        Array<T> turned(vectors_.size());
+        threaded::gemm('N', 'T', n, k, k, T(1), vectors_.data(), n, turn.data(), k, T(0), turned.data(), n);
+        reverse_columns(turned.data(), n, k);
+        std::ranges::reverse(values_);
+        vectors_ = std::move(turned);
+    }
+
+    // The images C v or, where these are rounding errors, vectors that C^T takes to 0.
+    Array<T> other_side()
+    {
+        const i64 k = request_.count, m = c_.rows;
+        Subspace<T> images{m};
+        Array<T> image(static_cast<size_t>(m));
+        for (i64 i = k - 1; i >= 0; --i) {
+            c_.multiply(vectors_.data() + i * c_.cols, image.data());
+            normalize(image.data(), m);
+            if (values_[size_t(i)] <= T(shift_in_epsilons) * epsilon<T>) make_null_vector(images, image.data());
+            images.add(image.data());
+        }
+        orthonormalize(images.vectors.data(), m, k);
+        reverse_columns(images.vectors.data(), m, k);
+        return std::move(images.vectors);
+    }
+
+    void make_null_vector(const Subspace<T>& others, T* x)
+    {
+        for (int tries = 0; tries < most_tries && !keep_null_part(others, x); ++tries) {
+            random_.fill(x, c_.rows);
+            normalize(x, c_.rows);
+        }
+    }
+
+    // Of a unit vector. False if next to nothing is left.
+    bool keep_null_part(const Subspace<T>& others, T* x)
+    {
+        Array<T> image(static_cast<size_t>(c_.cols)), solution(image.size()), range(static_cast<size_t>(c_.rows));
+        for (int pass = 0; pass < null_passes; ++pass) {
+            c_.multiply_transposed(x, image.data());
+            inverse().multiply(image.data(), solution.data());
+            inverse().multiply_transposed(solution.data(), image.data());
+            c_.multiply(image.data(), range.data());
+            core::axpy(c_.rows, T(-1), range.data(), 1, x, 1);
+            others.take_from(x);
+            if (!(length_of(x, c_.rows) > least_null_part)) return false;
+            normalize(x, c_.rows);
+        }
+        return true;
+    }
+
+    const Matrix<T>& a_;
+    const Request& request_;
+    const bool transposed_;
+    const Kind solved_;
+    const Entries<T> entries_;
+    const double norm_;
+    Tall<T> c_;
+    std::optional<InverseFactor<T>> inverse_;
+    Array<T> values_, vectors_;
+    Random random_ = Random::normal();
+};
+
+template <class T> Pairs<T> solve_by_products(Operator<T> op, const Request& request)
+{
+    return in_enough_precision(request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request), request);
+}
+
+// |A^T u - value v| for the unit vector u, the image of the singular vector v: whatever rounding gave u of other
+// singular vectors comes back beside v.
+template <class T> T defect_of(const Array<T>& u, const Array<T>& v, T value, const Matrix<T>& a, i32 operation)
+{
+    Array<T> back(v.size());
+    a.multiply(operation == VOK_SPARSE_TRANSPOSE ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE, u.data(),
+               back.data());
+    for (size_t i = 0; i < v.size(); ++i) back[i] -= value * v[i];
+    return length_of(back.data(), i64(back.size()));
+}
+
+// Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. A vector that
+// the larger Gram operator takes to 0 has the defect `value`; where an image has more, it is mostly noise, and such a
+// vector does better.
+template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Request request)
+{
+    const Matrix<T>& a = op.a;
+    const i64 count = i64(pairs.values.size()), shorter = std::min(a.rows, a.cols), longer = std::max(a.rows, a.cols);
+    const i32 operation = op.kind == Kind::left_gram ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE;
+    // The largest value comes first, because it has the most accurate image.
+    Array<T> images(size_t(longer * count)), image(static_cast<size_t>(longer)), vector(static_cast<size_t>(shorter));
+    Array<T*> lost;
+    const double zero = noise * epsilon<T> * pairs.norm;
+    for (i64 i = 0; i < count; ++i) {
+        std::copy_n(pairs.vectors.data() + i * shorter, shorter, vector.data());
+        a.multiply(operation, vector.data(), image.data());
+        const T value = length_of(image.data(), longer);
+        normalize(image.data(), longer);
+        T* const place = images.data() + (count - 1 - i) * longer;
+        std::ranges::copy(image, place);
+        if (!(value > 0 && defect_of(image, vector, value, a, operation) <= value)) lost.push_back(place);
+    }
+    if (!lost.empty() && request.limit > 0) {
+        request.count = i64(lost.size());
+        request.by_krylov = request.absolute = true;
+        request.true_residuals = false;
+        request.basis = 0;
+        request.limit = restarts_for_null_vectors;
+        request.digits = zero > 0 ? i64(std::ceil(1 - std::log10(zero))) : 0;
+        const Pairs<T> null = solve_by_products(op, request);
+        for (size_t i = 0; i < lost.size(); ++i) std::copy_n(null.vectors.data() + i64(i) * longer, longer, lost[i]);
+    }
+    orthonormalize(images.data(), longer, count);
+    reverse_columns(images.data(), longer, count);
+    pairs.vectors = std::move(images);
+}
+
+// For most matrices 1.
+template <class T> T gram_scale(const Matrix<T>& a)
+{
+    constexpr int safe = std::numeric_limits<T>::max_exponent / 4;
+    Array<T> x(static_cast<size_t>(a.cols)), image(static_cast<size_t>(a.rows));
+    Random::uniform().fill(x.data(), a.cols);
+    normalize(x.data(), a.cols);
+    a.multiply(VOK_SPARSE_NON_TRANSPOSE, x.data(), image.data());
+    const T length = length_of(image.data(), a.rows);
+    if (!(length > 0 && std::isfinite(length)) || std::abs(std::ilogb(length)) < safe) return 1;
+    return std::ldexp(T(1), std::min(-std::ilogb(length), std::numeric_limits<T>::max_exponent - 1));
+}
+
+}  // namespace
+
+template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const Request& request)
+{
+    if (request.automatic && request.by_krylov)
+        return in_enough_precision(SingularSearch<T>(a, side, request).solve(side), request);
+
+    // The smallest eigenvalues of the larger Gram operator are zeros that are no singular values.
+    const Kind solved = request.largest || a.rows == a.cols ? side : smaller_gram(a);
+    const T scale = gram_scale(a);
+    Pairs<T> pairs = solve_by_products(Operator<T>(solved, a, scale), request);
+    if (solved != side && request.vectors) change_side(pairs, Operator<T>(side, a, scale), request);
+    for (T& value : pairs.values) {
+        require(value >= -most_negative_square * std::max(pairs.norm, T(1)));
+        value = std::sqrt(std::max(value, T(0))) / scale;
+    }
+    for (T& residual : pairs.residuals)
+        if (request.absolute) residual = residual / scale / scale;
+    return pairs;
+}
+
+template Pairs<float> singular_pairs(const Matrix<float>&, Kind, const Request&);
+template Pairs<double> singular_pairs(const Matrix<double>&, Kind, const Request&);
+
+}  // namespace vok::sparse::eigen
