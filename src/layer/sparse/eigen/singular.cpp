@@ -1,6 +1,8 @@
 // Singular values, the roots of eigenvalues of A^T A or A A^T. The automatic method finds the largest of these by
 // products and the smallest by the inverse, which a QR factorization gives. Squares have lost half of the digits, so it
 // takes only vectors from them, and the values from the products of A with these.
+#include <unistd.h>
+
 #include <optional>
 #include <utility>
 
@@ -29,6 +31,15 @@ constexpr i64 spare_digits = 3;
 // A random vector has so much of a null space at least.
 constexpr double least_null_part = 1e-3;
 constexpr int most_tries = 10, null_passes = 3;
+// From this ratio on, the fill of R outweighs other reasons.
+constexpr double much_more = 10;
+
+// Products find the smallest values first only if these aren't much smaller than the largest one.
+constexpr double least_square_by_products = 1e-6;
+// They are tried for so many restarts, and for more if these take less time than a factorization. Their operations wait
+// for the memory.
+constexpr i64 few_restarts = 4;
+constexpr double slowness_of_products = 10;
 
 // Orthonormal vectors, one behind the other.
 template <class T> struct Subspace {
@@ -117,19 +128,27 @@ public:
         Array<i64> order;
         solver::list_by_key(
             count, c.rows, [&](i64 k) { return a.row[size_t(k)]; }, pattern.start, order);
-        Array<T> values;
         for (const i64 k : order) {
             pattern.column.push_back(a.column[size_t(k)]);
-            values.push_back(a.value[size_t(k)] * c.scale);
+            values_.push_back(a.value[size_t(k)] * c.scale);
         }
         for (i64 j = 0; j < c.cols; ++j) {
             pattern.column.push_back(j);
             pattern.start.push_back(count + j + 1);
         }
-        values.resize(size_t(count + c.cols), T(shift_in_epsilons) * epsilon<T>);
+        values_.resize(size_t(count + c.cols), T(shift_in_epsilons) * epsilon<T>);
         pattern.first_value.assign(pattern.start.begin(), pattern.start.end() - 1);
-        factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern)));
-        factorization_->factorize(values.data(), false);
+        // The analysis lists the columns that share a row.
+        if (neighbours(pattern) < most_numbers())
+            factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern)));
+    }
+
+    bool fits_into_memory() const { return factorization_ && double(factorization_->kept_numbers()) < most_numbers(); }
+    double operations() const { return factorization_->operations(); }
+    void factorize()
+    {
+        factorization_->factorize(values_.data(), false);
+        values_ = {};
     }
 
     void multiply(const T* x, T* y) override
@@ -150,7 +169,18 @@ public:
     double size_at(double value) const override { return value * value; }
 
 private:
+    // Half of the machine's memory.
+    static double most_numbers() { return double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)) / 2 / 8; }
+
+    static double neighbours(const qr::Rows& rows)
+    {
+        double sum = 0;
+        for (i64 i = 0; i < rows.size(); ++i) sum += std::pow(double(rows.start[i + 1] - rows.start[i]), 2);
+        return std::min(sum, double(rows.width) * double(rows.width));
+    }
+
     std::unique_ptr<qr::Factorization<T>> factorization_;
+    Array<T> values_;
     Array<T> room_;
 };
 
@@ -213,25 +243,33 @@ public:
     SingularSearch(const Matrix<T>& a, Kind side, const Request& request)
         : a_(a),
           request_(request),
-          transposed_(a.rows < a.cols || (a.rows == a.cols && side == Kind::left_gram)),
-          solved_(transposed_ ? Kind::left_gram : Kind::right_gram),
+          side_(side),
           entries_(a.entries()),
           norm_(norm_of(a, entries_)),
+          transposed_(a.rows < a.cols || (a.rows == a.cols && prefers_transpose())),
+          solved_(transposed_ ? Kind::left_gram : Kind::right_gram),
           c_(a, transposed_, power_of_2_near_inverse(T(norm_)))
     {
         a.prepare(true);
     }
 
-    Pairs<T> solve(Kind side)
+    // None if that takes a factorization that is too large.
+    Pairs<T> solve()
     {
         Pairs<T> pairs;
-        pairs.outcome = search();
+        if (request_.largest)
+            pairs.outcome = search(c_, 0);
+        else if (!converges_by_products(few_restarts)) {
+            if (!inverse().fits_into_memory()) return {};
+            if (!converges_by_products(affordable_restarts())) pairs.outcome = search(factorized(), spare_digits);
+        }
         find_values();
+        const bool change = request_.vectors && side_ != solved_;
+        if (change && has_zeros() && !inverse().fits_into_memory()) return {};
         // To the residuals, those that are nothing but rounding are zeros.
         for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
-        const bool change = request_.vectors && side != solved_;
         pairs.vectors = change ? other_side() : std::move(vectors_);
-        Operator<T> op(change ? side : solved_, a_, c_.scale);
+        Operator<T> op(change ? side_ : solved_, a_, c_.scale);
         Request request = request_;
         request.largest = false;
         report_like_krylov(op, request, pairs);
@@ -244,20 +282,64 @@ public:
     }
 
 private:
+    // Of a square matrix. The transpose gives left vectors at once, but a long row fills R.
+    bool prefers_transpose() const
+    {
+        const auto neighbours = [&](const Array<i64>& lines) {
+            Array<double> lengths(size_t(a_.rows), 0.0);
+            for (const i64 line : lines) ++lengths[size_t(line)];
+            return std::inner_product(lengths.begin(), lengths.end(), lengths.begin(), 0.0);
+        };
+        const double plain = neighbours(entries_.row), transposed = neighbours(entries_.column);
+        return side_ == Kind::left_gram ? transposed < much_more * plain : much_more * transposed < plain;
+    }
+
     InverseFactor<T>& inverse()
     {
         if (!inverse_) inverse_.emplace(entries_, c_, transposed_);
         return *inverse_;
     }
 
-    // The largest squares drown others in their rounding errors. These are found next, without the former.
-    i64 search()
+    InverseFactor<T>& factorized()
     {
-        Squares<T> squares(request_.largest ? static_cast<Map<T>&>(c_) : inverse());
+        if (!std::exchange(is_factorized_, true)) inverse().factorize();
+        return inverse();
+    }
+
+    Request request_for_search() const
+    {
         Request request = request_;
-        request.largest = request.vectors = true;
+        request.vectors = true;
         request.absolute = request.true_residuals = false;
-        request.digits += spare_digits;
+        return request;
+    }
+
+    // As many as take the time of a factorization.
+    i64 affordable_restarts()
+    {
+        const double columns = double(request_.basis_size(c_.cols));
+        const double product = 4 * double(entries_.row.size()) + 4 * double(c_.cols) * columns;
+        return i64(inverse().operations() / (slowness_of_products * columns * product));
+    }
+
+    bool converges_by_products(i64 restarts)
+    {
+        if (restarts < few_restarts) return false;
+        Request request = request_for_search();
+        request.limit = std::min(request.limit, restarts);
+        Operator<T> op(solved_, a_, c_.scale);
+        Pairs<T> pairs = solve_by_krylov(op, request);
+        vectors_ = std::move(pairs.vectors);
+        return pairs.outcome == VOK_EV_CONVERGED && pairs.values[0] > T(least_square_by_products) * pairs.norm;
+    }
+
+    // The largest squares drown others in their rounding errors. These are found next, without the former.
+    i64 search(Map<T>& map, i64 more_digits)
+    {
+        Squares<T> squares(map);
+        Request request = request_for_search();
+        request.largest = true;
+        request.digits += more_digits;
         i64 outcome = VOK_EV_CONVERGED;
         while (squares.found().size() < request_.count) {
             request.count = request_.count - squares.found().size();
@@ -273,6 +355,8 @@ private:
         vectors_ = squares.found().vectors;
         return outcome;
     }
+
+    bool has_zeros() const { return values_[0] <= T(shift_in_epsilons) * epsilon<T>; }
 
     // The singular values of C V are the wanted ones, and its right vectors turn V into theirs.
     void find_values()
@@ -333,8 +417,8 @@ private:
         Array<T> image(static_cast<size_t>(c_.cols)), solution(image.size()), range(static_cast<size_t>(c_.rows));
         for (int pass = 0; pass < null_passes; ++pass) {
             c_.multiply_transposed(x, image.data());
-            inverse().multiply(image.data(), solution.data());
-            inverse().multiply_transposed(solution.data(), image.data());
+            factorized().multiply(image.data(), solution.data());
+            factorized().multiply_transposed(solution.data(), image.data());
             c_.multiply(image.data(), range.data());
             core::axpy(c_.rows, T(-1), range.data(), 1, x, 1);
             others.take_from(x);
@@ -346,12 +430,14 @@ private:
 
     const Matrix<T>& a_;
     const Request& request_;
-    const bool transposed_;
-    const Kind solved_;
+    const Kind side_;
     const Entries<T> entries_;
     const double norm_;
+    const bool transposed_;
+    const Kind solved_;
     Tall<T> c_;
     std::optional<InverseFactor<T>> inverse_;
+    bool is_factorized_ = false;
     Array<T> values_, vectors_;
     Random random_ = Random::normal();
 };
@@ -425,8 +511,10 @@ template <class T> T gram_scale(const Matrix<T>& a)
 
 template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const Request& request)
 {
-    if (request.automatic && request.by_krylov)
-        return in_enough_precision(SingularSearch<T>(a, side, request).solve(side), request);
+    if (request.automatic && request.by_krylov) {
+        Pairs<T> pairs = SingularSearch<T>(a, side, request).solve();
+        if (!pairs.values.empty()) return in_enough_precision(std::move(pairs), request);
+    }
 
     // The smallest eigenvalues of the larger Gram operator are zeros that are no singular values.
     const Kind solved = request.largest || a.rows == a.cols ? side : smaller_gram(a);

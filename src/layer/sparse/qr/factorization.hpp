@@ -68,6 +68,16 @@ public:
     bool is_factored() const { return factored_; }
     bool is_singular() const { return singular_; }
 
+    // The numbers that a factorization keeps, and about how many operations it takes.
+    i64 kept_numbers() const { return factor_.layout.totals().r + factor_.layout.totals().reflectors; }
+    double operations() const
+    {
+        double sum = 0;
+        for (i64 f = 0; f < tree_.size(); ++f)
+            sum += 2 * double(factor_.layout.room(f).reflectors) * double(tree_.fronts[f].width);
+        return sum;
+    }
+
     void factorize(const T* values, bool tolerant)
     {
         factored_ = singular_ = false;
