@@ -11,8 +11,8 @@ template <class T> struct Halves {
     virtual ~Halves() = default;
     virtual void solve_lower(T* columns, i64 count) = 0;  // x := inv(L) x
     virtual void solve_upper(T* columns, i64 count) = 0;  // x := inv(L)^T x
-    // How far rounding errors of the solves may move an eigenvalue t.
-    virtual double drift([[maybe_unused]] double t) const { return 0; }
+    // Those that solves leave in an eigenvalue t, beside the ones of the largest.
+    virtual T rounding_errors([[maybe_unused]] T t) const { return 0; }
 };
 
 }  // namespace vok::sparse::eigen

@@ -23,8 +23,6 @@ constexpr i64 restarts_for_null_vectors = 10000;
 
 // The shift d of the inverse, in epsilons of |A|. It must exceed the rounding errors of the factorization.
 constexpr double shift_in_epsilons = 1000;
-// Rounding errors of a product or a solve, in epsilons of the matrix.
-constexpr double errors_of_product = 10;
 // Beside the largest square, the vectors of those below this share of it are inaccurate.
 constexpr double accurate_share = 1e-4;
 constexpr i64 spare_digits = 3;
@@ -67,14 +65,14 @@ public:
     virtual ~Map() = default;
     virtual void multiply(const T* x, T* y) = 0;
     virtual void multiply_transposed(const T* y, T* x) = 0;
-    // The size of the matrix whose rounding errors a singular value has.
-    virtual double size_at(double value) const = 0;
+    // The size of the numbers whose rounding errors a singular value has.
+    virtual T size_behind(T value) const = 0;
 
 protected:
     Map(i64 m, i64 n) : rows(m), cols(n) {}
 };
 
-// C = A or, if that is taller, A^T, times a power of 2.
+// C = A or, if that is taller, A^T, times a power of 2 that brings the norm near 1.
 template <class T> class Tall final : public Map<T> {
 public:
     const T scale;
@@ -89,7 +87,7 @@ public:
 
     void multiply(const T* x, T* y) override { multiply(transposed_, x, y, this->rows); }
     void multiply_transposed(const T* y, T* x) override { multiply(!transposed_, y, x, this->cols); }
-    double size_at(double value) const override { return norm = std::max(norm, value); }
+    T size_behind(T) const override { return 1; }
 
 private:
     void multiply(bool transposed, const T* x, T* y, i64 size)
@@ -100,7 +98,6 @@ private:
 
     const Matrix<T>& a_;
     const bool transposed_;
-    mutable double norm = 0;
 };
 
 // A bound that is mostly near the norm.
@@ -166,7 +163,7 @@ public:
         for (i64 j = 0; j < this->cols; ++j) x[order[size_t(j)]] = solution[size_t(j)];
     }
 
-    double size_at(double value) const override { return value * value; }
+    T size_behind(T value) const override { return value * value; }
 
 private:
     // Half of the machine's memory.
@@ -194,17 +191,17 @@ public:
         for (i64 i = 0; i < count; ++i) apply(columns + i * m_.cols);
     }
     void solve_lower(T*, i64) override {}
-    double drift(double square) const override
+    T rounding_errors(T square) const override
     {
-        const double value = std::sqrt(std::max(square, 0.0));
-        return errors_of_product * epsilon<T> * m_.size_at(value) * value;
+        const T value = std::sqrt(std::max(square, T(0)));
+        return epsilon<T> * m_.size_behind(value) * value;
     }
 
     // Another product frees a vector of smaller squares, unless it is nothing but rounding errors.
     void add(const T* x, T square)
     {
         Array<T> vector(x, x + m_.cols);
-        for (int pass = 0; pass < 2 && drift(square) < square / 2; ++pass) {
+        for (int pass = 0; pass < 2 && rounding_errors(square) < square / 10; ++pass) {
             apply(vector.data());
             normalize(vector.data(), m_.cols);
         }
