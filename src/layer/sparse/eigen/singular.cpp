@@ -21,14 +21,16 @@ constexpr double most_negative_square = 0.001;
 constexpr double noise = 100;
 constexpr i64 restarts_for_null_vectors = 10000;
 
-// The shift d of the inverse, in epsilons of |A|. It must exceed the rounding errors of the factorization.
-constexpr double shift_in_epsilons = 1000;
+// The shift d of the inverse, for |A| = 1. It must exceed the rounding errors of the factorization.
+template <class T> constexpr T shift = 1000 * epsilon<T>;
 // Beside the largest square, the vectors of those below this share of it are inaccurate.
 constexpr double accurate_share = 1e-4;
 constexpr i64 spare_digits = 3;
+// The image C v of a smaller value has too many rounding errors: epsilon |A| / s.
+constexpr double least_value_of_image = 1e-5;
 // A random vector has so much of a null space at least.
-constexpr double least_null_part = 1e-3;
-constexpr int most_tries = 10, null_passes = 3;
+constexpr double least_part = 1e-3;
+constexpr int most_tries = 10, corrections = 3;
 // From this ratio on, the fill of R outweighs other reasons.
 constexpr double much_more = 10;
 
@@ -133,7 +135,7 @@ public:
             pattern.column.push_back(j);
             pattern.start.push_back(count + j + 1);
         }
-        values_.resize(size_t(count + c.cols), T(shift_in_epsilons) * epsilon<T>);
+        values_.resize(size_t(count + c.cols), shift<T>);
         pattern.first_value.assign(pattern.start.begin(), pattern.start.end() - 1);
         // The analysis lists the columns that share a row.
         if (neighbours(pattern) < most_numbers())
@@ -262,7 +264,7 @@ public:
         }
         find_values();
         const bool change = request_.vectors && side_ != solved_;
-        if (change && has_zeros() && !inverse().fits_into_memory()) return {};
+        if (change && values_[0] < T(least_value_of_image) && !inverse().fits_into_memory()) return {};
         // To the residuals, those that are nothing but rounding are zeros.
         for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
         pairs.vectors = change ? other_side() : std::move(vectors_);
@@ -353,8 +355,6 @@ private:
         return outcome;
     }
 
-    bool has_zeros() const { return values_[0] <= T(shift_in_epsilons) * epsilon<T>; }
-
     // The singular values of C V are the wanted ones, and its right vectors turn V into theirs.
     void find_values()
     {
@@ -383,16 +383,28 @@ private:
         vectors_ = std::move(turned);
     }
 
-    // The images C v or, where these are rounding errors, vectors that C^T takes to 0.
+    // The images C v, the most accurate one first. That of a zero is nothing but rounding errors, and mostly gives way
+    // to a random vector.
     Array<T> other_side()
     {
         const i64 k = request_.count, m = c_.rows;
         Subspace<T> images{m};
+        std::optional<Squares<T>> inverse;
+        for (i64 i = 0; i < k && values_[size_t(i)] < T(least_value_of_image); ++i) {
+            if (!inverse) inverse.emplace(factorized());
+            inverse->add(vectors_.data() + i * c_.cols,
+                         1 / (values_[size_t(i)] * values_[size_t(i)] + shift<T> * shift<T>));
+        }
         Array<T> image(static_cast<size_t>(m));
         for (i64 i = k - 1; i >= 0; --i) {
-            c_.multiply(vectors_.data() + i * c_.cols, image.data());
+            const T value = values_[size_t(i)], *const vector = vectors_.data() + i * c_.cols;
+            c_.multiply(vector, image.data());
             normalize(image.data(), m);
-            if (values_[size_t(i)] <= T(shift_in_epsilons) * epsilon<T>) make_null_vector(images, image.data());
+            for (int tries = 0; value < T(least_value_of_image) && tries < most_tries; ++tries) {
+                if (correct(image.data(), value, vector, *inverse, images)) break;
+                random_.fill(image.data(), m);
+                normalize(image.data(), m);
+            }
             images.add(image.data());
         }
         orthonormalize(images.vectors.data(), m, k);
@@ -400,27 +412,21 @@ private:
         return std::move(images.vectors);
     }
 
-    void make_null_vector(const Subspace<T>& others, T* x)
+    // Takes what belongs to other values out of the unit vector u of this one:  u := u - C inv(C^T C + d^2) (C^T u - s
+    // v). The inverse is that beside the vectors of small values, along which it has huge rounding errors. False if
+    // next to nothing is left of u.
+    bool correct(T* u, T value, const T* vector, Squares<T>& inverse, const Subspace<T>& others)
     {
-        for (int tries = 0; tries < most_tries && !keep_null_part(others, x); ++tries) {
-            random_.fill(x, c_.rows);
-            normalize(x, c_.rows);
-        }
-    }
-
-    // Of a unit vector. False if next to nothing is left.
-    bool keep_null_part(const Subspace<T>& others, T* x)
-    {
-        Array<T> image(static_cast<size_t>(c_.cols)), solution(image.size()), range(static_cast<size_t>(c_.rows));
-        for (int pass = 0; pass < null_passes; ++pass) {
-            c_.multiply_transposed(x, image.data());
-            factorized().multiply(image.data(), solution.data());
-            factorized().multiply_transposed(solution.data(), image.data());
-            c_.multiply(image.data(), range.data());
-            core::axpy(c_.rows, T(-1), range.data(), 1, x, 1);
-            others.take_from(x);
-            if (!(length_of(x, c_.rows) > least_null_part)) return false;
-            normalize(x, c_.rows);
+        Array<T> defect(static_cast<size_t>(c_.cols)), part(static_cast<size_t>(c_.rows));
+        for (int pass = 0; pass < corrections; ++pass) {
+            c_.multiply_transposed(u, defect.data());
+            core::axpy(c_.cols, -value, vector, 1, defect.data(), 1);
+            inverse.solve_upper(defect.data(), 1);
+            c_.multiply(defect.data(), part.data());
+            core::axpy(c_.rows, T(-1), part.data(), 1, u, 1);
+            others.take_from(u);
+            if (!(length_of(u, c_.rows) > least_part)) return false;
+            normalize(u, c_.rows);
         }
         return true;
     }
