@@ -36,10 +36,10 @@ constexpr double much_more = 10;
 
 // Products find the smallest values first only if these aren't much smaller than the largest one.
 constexpr double least_square_by_products = 1e-6;
-// They are tried for so many restarts, and for more if these take less time than a factorization. Their operations wait
-// for the memory.
+// They are tried for so many restarts, and for more if these take less time than a factorization: that does so many
+// operations while a restart uses a number of its basis once.
 constexpr i64 few_restarts = 4;
-constexpr double slowness_of_products = 10;
+constexpr double operations_per_number = 40;
 
 // Orthonormal vectors, one behind the other.
 template <class T> struct Subspace {
@@ -102,18 +102,37 @@ private:
     const bool transposed_;
 };
 
-// A bound that is mostly near the norm.
-template <class T> double norm_of(const Matrix<T>& a, const Entries<T>& entries)
+// The columns that meet each other in these rows, counted anew in each row: what fills R.
+double neighbours(const Array<i64>& row_of_entry, i64 rows)
 {
-    Array<double> rows(size_t(a.rows), 0.0), columns(size_t(a.cols), 0.0);
-    for (size_t k = 0; k < entries.value.size(); ++k) {
-        rows[size_t(entries.row[k])] += std::abs(double(entries.value[k]));
-        columns[size_t(entries.column[k])] += std::abs(double(entries.value[k]));
-    }
-    for (const auto& sums : {rows, columns})
-        require(std::ranges::all_of(sums, [](double sum) { return std::isfinite(sum); }));
-    return std::sqrt(*std::ranges::max_element(rows)) * std::sqrt(*std::ranges::max_element(columns));
+    Array<double> lengths(size_t(rows), 0.0);
+    for (const i64 row : row_of_entry) ++lengths[size_t(row)];
+    return std::inner_product(lengths.begin(), lengths.end(), lengths.begin(), 0.0);
 }
+
+struct Shape {
+    double norm;      // a bound that it mostly comes near
+    bool transposed;  // whether C = A^T
+
+    template <class T> Shape(const Matrix<T>& a, Kind side)
+    {
+        const Entries<T> entries = a.entries();
+        Array<double> rows(size_t(a.rows), 0.0), columns(size_t(a.cols), 0.0);
+        for (size_t k = 0; k < entries.value.size(); ++k) {
+            rows[size_t(entries.row[k])] += std::abs(double(entries.value[k]));
+            columns[size_t(entries.column[k])] += std::abs(double(entries.value[k]));
+        }
+        for (const auto& sums : {rows, columns})
+            require(std::ranges::all_of(sums, [](double sum) { return std::isfinite(sum); }));
+        norm = std::sqrt(*std::ranges::max_element(rows)) * std::sqrt(*std::ranges::max_element(columns));
+
+        transposed = a.rows < a.cols;
+        if (a.rows != a.cols) return;
+        // Left vectors come at once from the transpose, but a long row fills R.
+        const double plain = neighbours(entries.row, a.rows), other = neighbours(entries.column, a.cols);
+        transposed = side == Kind::left_gram ? other < much_more * plain : much_more * other < plain;
+    }
+};
 
 // inv(R)^T for  [C; d I] P = Q R:  its singular values are 1 / sqrt(s^2 + d^2), and its right vectors those of C.
 template <class T> class InverseFactor final : public Map<T> {
@@ -138,7 +157,8 @@ public:
         values_.resize(size_t(count + c.cols), shift<T>);
         pattern.first_value.assign(pattern.start.begin(), pattern.start.end() - 1);
         // The analysis lists the columns that share a row.
-        if (neighbours(pattern) < most_numbers())
+        const double most_neighbours = double(c.cols) * double(c.cols);
+        if (std::min(neighbours(a.row, c.rows), most_neighbours) < most_numbers())
             factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern)));
     }
 
@@ -171,16 +191,8 @@ private:
     // Half of the machine's memory.
     static double most_numbers() { return double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)) / 2 / 8; }
 
-    static double neighbours(const qr::Rows& rows)
-    {
-        double sum = 0;
-        for (i64 i = 0; i < rows.size(); ++i) sum += std::pow(double(rows.start[i + 1] - rows.start[i]), 2);
-        return std::min(sum, double(rows.width) * double(rows.width));
-    }
-
     std::unique_ptr<qr::Factorization<T>> factorization_;
-    Array<T> values_;
-    Array<T> room_;
+    Array<T> values_, room_;
 };
 
 // M^T M without the singular vectors of M that have been found.
@@ -203,6 +215,8 @@ public:
     void add(const T* x, T square)
     {
         Array<T> vector(x, x + m_.cols);
+        right_.take_from(vector.data());
+        normalize(vector.data(), m_.cols);
         for (int pass = 0; pass < 2 && rounding_errors(square) < square / 10; ++pass) {
             apply(vector.data());
             normalize(vector.data(), m_.cols);
@@ -243,11 +257,9 @@ public:
         : a_(a),
           request_(request),
           side_(side),
-          entries_(a.entries()),
-          norm_(norm_of(a, entries_)),
-          transposed_(a.rows < a.cols || (a.rows == a.cols && prefers_transpose())),
-          solved_(transposed_ ? Kind::left_gram : Kind::right_gram),
-          c_(a, transposed_, power_of_2_near_inverse(T(norm_)))
+          shape_(a, side),
+          solved_(shape_.transposed ? Kind::left_gram : Kind::right_gram),
+          c_(a, shape_.transposed, power_of_2_near_inverse(T(shape_.norm)))
     {
         a.prepare(true);
     }
@@ -276,26 +288,14 @@ public:
         for (T& residual : pairs.residuals)
             if (request.absolute) residual = residual / c_.scale / c_.scale;
         for (size_t i = 0; i < values_.size(); ++i) pairs.values[i] = values_[i] / c_.scale;
-        pairs.norm = std::max(T(norm_), pairs.values.back());
+        pairs.norm = std::max(T(shape_.norm), pairs.values.back());
         return pairs;
     }
 
 private:
-    // Of a square matrix. The transpose gives left vectors at once, but a long row fills R.
-    bool prefers_transpose() const
-    {
-        const auto neighbours = [&](const Array<i64>& lines) {
-            Array<double> lengths(size_t(a_.rows), 0.0);
-            for (const i64 line : lines) ++lengths[size_t(line)];
-            return std::inner_product(lengths.begin(), lengths.end(), lengths.begin(), 0.0);
-        };
-        const double plain = neighbours(entries_.row), transposed = neighbours(entries_.column);
-        return side_ == Kind::left_gram ? transposed < much_more * plain : much_more * transposed < plain;
-    }
-
     InverseFactor<T>& inverse()
     {
-        if (!inverse_) inverse_.emplace(entries_, c_, transposed_);
+        if (!inverse_) inverse_.emplace(a_.entries(), c_, shape_.transposed);
         return *inverse_;
     }
 
@@ -313,12 +313,11 @@ private:
         return request;
     }
 
-    // As many as take the time of a factorization.
+    // As many as take the time of a factorization. Most of it goes into keeping the basis orthogonal.
     i64 affordable_restarts()
     {
         const double columns = double(request_.basis_size(c_.cols));
-        const double product = 4 * double(entries_.row.size()) + 4 * double(c_.cols) * columns;
-        return i64(inverse().operations() / (slowness_of_products * columns * product));
+        return i64(inverse().operations() / (operations_per_number * double(c_.cols) * columns * columns));
     }
 
     bool converges_by_products(i64 restarts)
@@ -347,7 +346,7 @@ private:
             if (pairs.outcome != VOK_EV_CONVERGED) outcome = pairs.outcome;
             for (i64 i = request.count - 1; i >= 0; --i) {
                 const T square = pairs.values[size_t(i)], largest = pairs.values.back();
-                if (square == largest || square > T(accurate_share) * largest)
+                if (outcome != VOK_EV_CONVERGED || square == largest || square > T(accurate_share) * largest)
                     squares.add(pairs.vectors.data() + i * c_.cols, square);
             }
         }
@@ -412,9 +411,12 @@ private:
         return std::move(images.vectors);
     }
 
-    // Takes what belongs to other values out of the unit vector u of this one:  u := u - C inv(C^T C + d^2) (C^T u - s
-    // v). The inverse is that beside the vectors of small values, along which it has huge rounding errors. False if
-    // next to nothing is left of u.
+    // Takes what belongs to other values out of the unit vector u of this value s:
+    //
+    //     u := u - C inv(C^T C + d^2) (C^T u - s v)
+    //
+    // The inverse is that beside the vectors of small values, along which it has huge rounding errors. False if next to
+    // nothing is left of u.
     bool correct(T* u, T value, const T* vector, Squares<T>& inverse, const Subspace<T>& others)
     {
         Array<T> defect(static_cast<size_t>(c_.cols)), part(static_cast<size_t>(c_.rows));
@@ -434,9 +436,7 @@ private:
     const Matrix<T>& a_;
     const Request& request_;
     const Kind side_;
-    const Entries<T> entries_;
-    const double norm_;
-    const bool transposed_;
+    const Shape shape_;
     const Kind solved_;
     Tall<T> c_;
     std::optional<InverseFactor<T>> inverse_;
