@@ -592,6 +592,7 @@ TEST(Eigenvalues, SameBitsOnAnyNumberOfThreads)
         const ThreadCap cap(threads);
         EXPECT_EQ(solve(problem, call).x, usual.x);
         check(finite_elements(14, 14), {.which = 'L', .k0 = 30, .method = VOK_EV_FEAST});
+        check(gradient(140, 140), {.k0 = 3, .method = VOK_EV_AUTOMATIC, .side = 'R'});  // shares the solves
     }
 }
 
