@@ -61,7 +61,8 @@ template <class T, class I> Triangle<T> triangle_of(const Handle<I>& a, const De
 
 template <class T, class I> Entries<T> entries_of(const FormatRecord<I>& csr, const Descr& descr, i64 block)
 {
-    const bool whole = descr.type == VOK_SPARSE_GENERAL || descr.mode == VOK_SPARSE_FULL;
+    const bool whole =
+        descr.type == VOK_SPARSE_GENERAL || (descr.type == VOK_SPARSE_HERMITIAN && descr.mode == VOK_SPARSE_FULL);
     const bool mirrored = descr.type == VOK_SPARSE_SYMMETRIC || descr.type == VOK_SPARSE_HERMITIAN;
     const bool diagonal = descr.type == VOK_SPARSE_DIAGONAL || descr.type == VOK_SPARSE_BLOCK_DIAGONAL;
     const i64 unit = descr.type >= VOK_SPARSE_BLOCK_TRIANGULAR ? block : 1, base = csr.index_base;
@@ -74,7 +75,7 @@ template <class T, class I> Entries<T> entries_of(const FormatRecord<I>& csr, co
     for (i64 i = 0; i < csr.rows; ++i)
         for (i64 p = csr.rows_start[i] - base; p < csr.rows_end[i] - base; ++p) {
             const i64 j = csr.col_indx[p] - base, above = j / unit - i / unit;
-            if (!whole && above != 0 && (diagonal || (above > 0) != (descr.mode == VOK_SPARSE_UPPER))) continue;
+            if (!whole && above != 0 && (diagonal || (above < 0) != (descr.mode == VOK_SPARSE_LOWER))) continue;
             add(i, j, static_cast<const T*>(csr.values)[p]);
             if (!whole && mirrored && i != j) add(j, i, entries.value.back());
         }
