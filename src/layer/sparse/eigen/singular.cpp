@@ -31,14 +31,14 @@ constexpr double least_value_of_image = 1e-5;
 // A random vector has so much of a null space at least.
 constexpr double least_part = 1e-3;
 constexpr int most_tries = 10, corrections = 3;
-// From this ratio on, the fill of R outweighs other reasons.
+// From this ratio on, less fill of R outweighs other reasons, and more restarts of products are worth another try.
 constexpr double much_more = 10;
 
 // Products find the smallest values first only if these aren't much smaller than the largest one.
 constexpr double least_square_by_products = 1e-6;
 // They are tried for so many restarts, and for more if these take less time than a factorization: that does so many
 // operations while a restart uses a number of its basis once.
-constexpr i64 few_restarts = 4;
+constexpr i64 few_restarts = 4, most_restarts_by_products = 2500;
 constexpr double operations_per_number = 40;
 
 // Orthonormal vectors, one behind the other.
@@ -102,17 +102,24 @@ private:
     const bool transposed_;
 };
 
-// The columns that meet each other in these rows, counted anew in each row: what fills R.
-double neighbours(const Array<i64>& row_of_entry, i64 rows)
+Array<double> lengths_of(const Array<i64>& row_of_entry, i64 rows)
 {
     Array<double> lengths(size_t(rows), 0.0);
     for (const i64 row : row_of_entry) ++lengths[size_t(row)];
+    return lengths;
+}
+
+// The columns that meet each other in these rows, counted anew in each row: what fills R.
+double neighbours(const Array<double>& lengths)
+{
     return std::inner_product(lengths.begin(), lengths.end(), lengths.begin(), 0.0);
 }
 
 struct Shape {
     double norm;      // a bound that it mostly comes near
     bool transposed;  // whether C = A^T
+    // Of a factorization, at least: the columns of the longest row meet in one front.
+    double least_operations;
 
     template <class T> Shape(const Matrix<T>& a, Kind side)
     {
@@ -126,11 +133,11 @@ struct Shape {
             require(std::ranges::all_of(sums, [](double sum) { return std::isfinite(sum); }));
         norm = std::sqrt(*std::ranges::max_element(rows)) * std::sqrt(*std::ranges::max_element(columns));
 
-        transposed = a.rows < a.cols;
-        if (a.rows != a.cols) return;
         // Left vectors come at once from the transpose, but a long row fills R.
-        const double plain = neighbours(entries.row, a.rows), other = neighbours(entries.column, a.cols);
-        transposed = side == Kind::left_gram ? other < much_more * plain : much_more * other < plain;
+        const Array<double> plain = lengths_of(entries.row, a.rows), other = lengths_of(entries.column, a.cols);
+        const double left_pays = side == Kind::left_gram ? much_more : 1 / much_more;
+        transposed = a.rows < a.cols || (a.rows == a.cols && neighbours(other) < left_pays * neighbours(plain));
+        least_operations = std::pow(*std::ranges::max_element(transposed ? other : plain), 3);
     }
 };
 
@@ -158,7 +165,7 @@ public:
         pattern.first_value.assign(pattern.start.begin(), pattern.start.end() - 1);
         // The analysis lists the columns that share a row.
         const double most_neighbours = double(c.cols) * double(c.cols);
-        if (std::min(neighbours(a.row, c.rows), most_neighbours) < most_numbers())
+        if (std::min(neighbours(lengths_of(a.row, c.rows)), most_neighbours) < most_numbers())
             factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern)));
     }
 
@@ -270,9 +277,10 @@ public:
         Pairs<T> pairs;
         if (request_.largest)
             pairs.outcome = search(c_, 0);
-        else if (!converges_by_products(few_restarts)) {
+        else if (!converges_by_products(std::max(few_restarts, affordable_restarts(shape_.least_operations)))) {
             if (!inverse().fits_into_memory()) return {};
-            if (!converges_by_products(affordable_restarts())) pairs.outcome = search(factorized(), spare_digits);
+            if (!converges_by_products(affordable_restarts(inverse().operations())))
+                pairs.outcome = search(factorized(), spare_digits);
         }
         find_values();
         const bool change = request_.vectors && side_ != solved_;
@@ -314,15 +322,17 @@ private:
     }
 
     // As many as take the time of a factorization. Most of it goes into keeping the basis orthogonal.
-    i64 affordable_restarts()
+    i64 affordable_restarts(double operations) const
     {
         const double columns = double(request_.basis_size(c_.cols));
-        return i64(inverse().operations() / (operations_per_number * double(c_.cols) * columns * columns));
+        const double restarts = operations / (operations_per_number * double(c_.cols) * columns * columns);
+        return i64(std::min(restarts, double(most_restarts_by_products)));
     }
 
     bool converges_by_products(i64 restarts)
     {
-        if (restarts < few_restarts) return false;
+        if (restarts < much_more * double(restarts_tried_)) return false;
+        restarts_tried_ = restarts;
         Request request = request_for_search();
         request.limit = std::min(request.limit, restarts);
         Operator<T> op(solved_, a_, c_.scale);
@@ -441,6 +451,7 @@ private:
     Tall<T> c_;
     std::optional<InverseFactor<T>> inverse_;
     bool is_factorized_ = false;
+    i64 restarts_tried_ = 0;
     Array<T> values_, vectors_;
     Random random_ = Random::normal();
 };
