@@ -542,6 +542,69 @@ TEST(Eigenvalues, SmallSingularValueKeepsItsVectorOnTheLongerSide)
     }
 }
 
+// Pairs of rows and of columns are turned, so that no entry shows a value.
+Spectrum turned(const std::vector<double>& values, bool tall)
+{
+    const i64 n = i64(values.size()), half = n / 2;
+    Spectrum problem{{tall ? 2 * n : n, n, {}}, {}, values};
+    for (i64 i = 0; i < half; ++i)
+        for (const i64 row : {i, i + half})
+            for (const i64 column : {i, i + half}) {
+                const double rows = double(i) + (row == i ? 0 : std::numbers::pi / 2);
+                const double columns = double(3 * i + 1) + (column == i ? 0 : std::numbers::pi / 2);
+                const double entry = values[size_t(i)] * std::cos(rows) * std::cos(columns) +
+                                     values[size_t(i + half)] * std::sin(rows) * std::sin(columns);
+                problem.a.at[{row, column}] = tall ? 0.6 * entry : entry;
+                if (tall) problem.a.at[{row + n, column}] = 0.8 * entry;
+            }
+    return problem;
+}
+
+// They are as accurate as the entries of A, and A takes their vectors to that length.
+TEST(Eigenvalues, SmallSingularValuesBesideLargeOnes)
+{
+    const std::vector<double> cases[] = {{1e-12, 1e-9, 1e-6, 1e-3}, {0, 0, 0, 1e-4}, {1e-7, 1e-7, 1e-7, 1}};
+    for (const std::vector<double>& smallest : cases)
+        for (const bool tall : {false, true})
+            for (const bool wide : {false, true}) {
+                std::vector<double> values(smallest);
+                for (double i = 0; i < 1100; ++i) values.push_back(1 + i / 1000);
+                Spectrum problem = turned(values, tall);
+                if (wide) problem.a = problem.a.transposed();
+                for (const char side : {'L', 'R'}) {
+                    SCOPED_TRACE(testing::Message() << smallest[3] << " " << tall << wide << side);
+                    const Result result = solve(problem, {.k0 = 4, .method = VOK_EV_AUTOMATIC, .side = side});
+                    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+                    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+                    const Entries a = side == 'L' ? problem.a.transposed() : problem.a;
+                    for (i64 i = 0; i < 4; ++i) {
+                        const double expected = smallest[size_t(i)], accuracy = 1e-14 + 1e-9 * expected;
+                        EXPECT_NEAR(result.e[size_t(i)], expected, accuracy);
+                        const std::vector<double> x(result.x.begin() + i * a.cols, result.x.begin() + (i + 1) * a.cols);
+                        const std::vector<double> image = a * x;
+                        EXPECT_NEAR(std::sqrt(dot(image, image)), expected, accuracy);
+                        EXPECT_NEAR(dot(x, x), 1, 1e-12);
+                    }
+                }
+            }
+}
+
+// Its factor would take gigabytes, but that of the transposed matrix doesn't.
+TEST(Eigenvalues, SmallestSingularValuesOfAMatrixWithOneLongRow)
+{
+    constexpr i64 n = 20000;
+    Spectrum problem{tridiagonal(n, -1, 2), {}, {}};
+    for (i64 j = 0; j < n; ++j) problem.a.at[{n / 3, j}] += 0.01 * double(j % 7);
+    Spectrum transposed = problem;
+    transposed.a = problem.a.transposed();
+    const i64 before = peak_of_memory();
+    const Result result = solve(problem, {.k0 = 3, .method = VOK_EV_AUTOMATIC, .side = 'R'});
+    const Result other = solve(transposed, {.k0 = 3, .method = VOK_EV_AUTOMATIC, .side = 'R'});
+    EXPECT_LT(peak_of_memory() - before, 300);
+    for (const Result* found : {&result, &other}) EXPECT_EQ(found->pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(result.e[i] / other.e[i], 1, 1e-6);
+}
+
 TEST(Eigenvalues, SingularValuesWhoseSquaresLeaveTheRange)
 {
     for (const auto& [scale, single] : {std::pair{5e-20, true}, {1e25, true}, {1e-160, false}, {1e200, false}})
@@ -579,6 +642,7 @@ TEST(Eigenvalues, SameBitsOnAnyNumberOfThreads)
         const ThreadCap cap(threads);
         EXPECT_EQ(solve(problem, call).x, usual.x);
         check(finite_elements(14, 14), {.which = 'L', .k0 = 30, .method = VOK_EV_FEAST});
+        check(gradient(140, 140), {.k0 = 3, .method = VOK_EV_AUTOMATIC, .side = 'R'});  // shares the solves
     }
 }
 

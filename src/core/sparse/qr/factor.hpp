@@ -374,4 +374,14 @@ template <class T> void substitute(const Front& front, const T* r, T* z)
     }
 }
 
+// Forward substitution with the same rows as the columns of R'. What the pivots take from the rest is subtracted there.
+template <class T> void eliminate(const Front& front, const T* r, T* z)
+{
+    for (i64 j = 0; j < front.pivots; ++j) {
+        const T* const row = r + j * front.width;
+        const T unknown = z[j] /= row[j];
+        for (i64 k = j + 1; k < front.width; ++k) z[k] -= unknown * row[k];
+    }
+}
+
 }  // namespace vok::sparse::qr

@@ -72,11 +72,13 @@ public:
         strips_.run([&](Slice rows, i64) { multiply(rows, y, count, x + rows.first, n_); });
     }
 
-    // Turns the leading Ritz vectors x of a symmetric operator into  Op x / value,  for which all is known.
+    // Turns the leading Ritz vectors x of a symmetric operator into  Op x / value,  for which all is known. A value
+    // that is less than its residual is rounding alone.
     void improve(i64 count, T* x)
     {
         for (i64 i = 0; i < count && beta_ != 0; ++i)
-            core::axpy(n_, h.coupling(i, beta_) / h.value(i), column(h.order()), 1, x + i * n_, 1);
+            if (const T part = h.coupling(i, beta_); std::abs(part) < std::abs(h.value(i)))
+                core::axpy(n_, part / h.value(i), column(h.order()), 1, x + i * n_, 1);
     }
 
     // Keeps the leading Schur vectors. They go on with the next vector, or as an invariant space with a fresh one.

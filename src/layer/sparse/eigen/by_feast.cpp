@@ -92,7 +92,6 @@ Pairs<T> pairs_in(Interval<T> interval, T scale, const Operator<T>& op, const Re
     T epsout = 0;
     i64 loop = 0, found = 0, info = 0;
     for (m0 = std::min(m0, n);; m0 = std::min(2 * m0, n)) {
-        require(m0 <= request.most_vectors);
         pairs = {};  // the old block goes before the new one comes
         pairs = {Array<T>(size_t(m0)), Array<T>(size_t(m0)), Array<T>(size_t(n * m0))};
         const FeastCall<T> call{n,

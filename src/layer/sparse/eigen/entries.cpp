@@ -1,9 +1,7 @@
-// The exported eigensolvers: their checks, the choice of the method, and the way back from squares to singular values.
-#include <numeric>
-#include <utility>
+// The exported eigensolvers: their checks, and the choice between the methods that can be asked for.
+#include <optional>
 
 #include "layer/sparse/dispatch.hpp"
-#include "layer/sparse/eigen/blocks.hpp"
 #include "layer/sparse/eigen/residuals.hpp"
 #include "layer/sparse/eigen/scaled_pencil.hpp"
 
@@ -15,24 +13,8 @@ namespace {
 constexpr i64 least_values_for_feast = 1000;
 constexpr double least_share_for_feast = 0.005;
 
-// The dense way is open up to this size of the matrix,
-constexpr double most_dense_entries = 1000 * 1000;
-// and mostly the fastest for pencils of so few rows.
-constexpr i64 few_rows_for_smallest = 400, few_rows_for_largest = 70;
-
-// Up to so many rows, the factors for FEAST's contour are small, whatever the grid. They aren't for nets without small
-// separators, where a search from neighbour to neighbour meets more rows than that at once.
-constexpr i64 most_rows_for_contour = 20000, most_rows_at_once = 2000;
-// Krylov-Schur takes about as long as FEAST for this many restarts, times the vectors in its basis.
-constexpr i64 vectors_in_time_of_contour = 18000;
-
 constexpr i64 usual_restarts = 10000, usual_loops = 60, usual_filter_terms = 1024, least_filter_terms = 2;
 template <class T> constexpr i64 usual_digits = std::is_same_v<T, float> ? 5 : 10;
-
-// Rounding leaves squares this far below 0, as a share of the largest or of 1.
-constexpr double most_negative_square = 0.001;
-// Residuals of null vectors, in epsilons of the norm.
-constexpr double noise = 100;
 
 // Whether the letter is the first of the two; it must be one of them.
 bool is_first(const char* letter, char first, char second)
@@ -98,7 +80,7 @@ template <class T, class I> struct Call {
         return {.largest = largest,
                 .count = k0,
                 .by_krylov = by_krylov,
-                .automatic = pm[VOK_EV_METHOD] == VOK_EV_AUTOMATIC,
+                .automatic = by_krylov && pm[VOK_EV_METHOD] == VOK_EV_AUTOMATIC,
                 .digits = given_or(VOK_EV_DIGITS, usual_digits<T>),
                 .basis = pm[VOK_EV_BASIS],
                 .limit = pm[VOK_EV_LIMIT],
@@ -118,86 +100,12 @@ template <class T, class I> struct Call {
     }
 };
 
-// Rounding errors grow with the largest eigenvalue. If those of single precision drown small ones, this ends the try.
-template <class T> Pairs<T> in_enough_precision(Pairs<T> pairs, const Request& request)
-{
-    const auto has_drowned = [&](T value) {
-        return epsilon<T> * pairs.norm > request.tolerance() * (request.absolute ? T(1) : std::abs(value));
-    };
-    require(std::is_same_v<T, double> || std::ranges::none_of(pairs.values, has_drowned));
-    return pairs;
-}
-
-// Whether the matrix has small separators: a breadth-first search through all its parts.
-template <class T> bool has_small_separators(const Triangle<T>& upper)
-{
-    const i64 n = upper.order();
-    Array<i64> ends(size_t(n + 1), 0), neighbours(2 * upper.ja.size()), front, next;
-    const auto for_ties = [&](const auto& use) {
-        for (i64 i = 0; i < n; ++i)
-            for (i64 p = upper.ia[size_t(i)] - 1; p < upper.ia[size_t(i + 1)] - 1; ++p) {
-                use(i, upper.ja[size_t(p)] - 1);
-                use(upper.ja[size_t(p)] - 1, i);
-            }
-    };
-    for_ties([&](i64 from, i64) { ++ends[size_t(from + 1)]; });
-    std::partial_sum(ends.begin(), ends.end(), ends.begin());
-    Array<i64> place(ends);
-    for_ties([&](i64 from, i64 to) { neighbours[size_t(place[size_t(from)]++)] = to; });
-
-    Array<char> met(size_t(n), 0);
-    for (i64 first = 0; first < n; ++first)
-        for (front.assign(size_t(!met[size_t(first)]), first); !front.empty(); front.swap(next)) {
-            if (i64(front.size()) > most_rows_at_once) return false;
-            next.clear();
-            for (const i64 row : front) {
-                met[size_t(row)] = 1;
-                for (i64 p = ends[size_t(row)]; p < ends[size_t(row + 1)]; ++p)
-                    if (!std::exchange(met[size_t(neighbours[size_t(p)])], 1)) next.push_back(neighbours[size_t(p)]);
-            }
-        }
-    return true;
-}
-
-// None if FEAST fails, or if it would have to solve for a crowd.
-template <class T> Pairs<T> solve_by_contour_instead(Operator<T>& op, Request request)
-{
-    request.limit = usual_loops;
-    request.most_vectors = 4 * request.basis_size(op.order());
-    try {
-        Pairs<T> pairs = solve_by_feast(op, request);
-        if (request.largest) pairs.reverse();
-        report_like_krylov(op, request, pairs);
-        if (pairs.outcome == VOK_EV_CONVERGED) return pairs;
-    } catch (const Failure&) {
-    } catch (const NoMemory&) {
-    }
-    return {};
-}
-
-// Krylov-Schur with as many restarts as take the time of another method, and then that. None if neither did, or if
-// there is no other.
-template <class T> Pairs<T> solve_in_time(Operator<T>& op, Request request)
-{
-    const i64 n = op.order(), columns = request.basis_size(n);
-    const bool small = double(op.a.rows) * double(op.a.cols) <= most_dense_entries;
-    const i64 restarts =
-        small ? (op.is_pencil() ? 1 : 2) * n * n / (columns * columns) : vectors_in_time_of_contour / columns;
-    const bool has_contour = !op.is_gram() && n <= most_rows_for_contour && request.count < least_values_for_feast;
-    if (!small && (!has_contour || request.limit <= restarts || !has_small_separators(op.a.triangle()))) return {};
-    request.limit = std::min(request.limit, restarts);
-    request.true_residuals |= small;
-    Pairs<T> pairs = solve_by_krylov(op, request);
-    if (pairs.outcome == VOK_EV_CONVERGED) return pairs;
-    return small ? solve_densely(op, request) : solve_by_contour_instead(op, request);
-}
-
 template <class T> Pairs<T> solve(Operator<T> op, const Request& request)
 {
-    Pairs<T> pairs;
-    if (request.automatic) pairs = op.is_gram() ? solve_in_time(op, request) : solve_automatically(op, request);
-    if (pairs.values.empty()) pairs = request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request);
-    return in_enough_precision(std::move(pairs), request);
+    const auto& method = request.automatic   ? solve_automatically<T>
+                         : request.by_krylov ? solve_by_krylov<T>
+                                             : solve_by_feast<T>;
+    return in_enough_precision(method(op, request), request);
 }
 
 // The result of solve(matrices...). It gets those of single precision as copies in double precision, but for a first
@@ -223,82 +131,6 @@ Pairs<T> solve_in_enough_precision(const Request& request, const Solve& solve, c
     }
 }
 
-// |A^T u - value v| for the unit vector u, the image of the singular vector v: whatever rounding gave u of other
-// singular vectors comes back beside v.
-template <class T> T defect_of(const Array<T>& u, const Array<T>& v, T value, const Matrix<T>& a, i32 operation)
-{
-    Array<T> back(v.size());
-    a.multiply(operation == VOK_SPARSE_TRANSPOSE ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE, u.data(),
-               back.data());
-    for (size_t i = 0; i < v.size(); ++i) back[i] -= value * v[i];
-    return length_of(back.data(), i64(back.size()));
-}
-
-// Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. A vector that
-// the larger Gram operator takes to 0 has the defect `value`; where an image has more, it is mostly noise, and such a
-// vector does better.
-template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Request request)
-{
-    const Matrix<T>& a = op.a;
-    const i64 count = i64(pairs.values.size()), shorter = std::min(a.rows, a.cols), longer = std::max(a.rows, a.cols);
-    const i32 operation = op.kind == Kind::left_gram ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE;
-    // The largest value comes first, because it has the most accurate image.
-    Array<T> images(size_t(longer * count)), image(static_cast<size_t>(longer)), vector(static_cast<size_t>(shorter));
-    Array<T*> lost;
-    const double zero = noise * epsilon<T> * pairs.norm;
-    for (i64 i = 0; i < count; ++i) {
-        std::copy_n(pairs.vectors.data() + i * shorter, shorter, vector.data());
-        a.multiply(operation, vector.data(), image.data());
-        const T value = length_of(image.data(), longer);
-        normalize(image.data(), longer);
-        T* const place = images.data() + (count - 1 - i) * longer;
-        std::ranges::copy(image, place);
-        if (!(value > 0 && defect_of(image, vector, value, a, operation) <= value)) lost.push_back(place);
-    }
-    if (!lost.empty() && request.limit > 0) {
-        request.count = i64(lost.size());
-        request.by_krylov = request.absolute = true;
-        request.true_residuals = false;
-        request.basis = 0;
-        request.limit = usual_restarts;
-        request.digits = zero > 0 ? i64(std::ceil(1 - std::log10(zero))) : 0;
-        const Pairs<T> null = solve(op, request);
-        for (size_t i = 0; i < lost.size(); ++i) std::copy_n(null.vectors.data() + i64(i) * longer, longer, lost[i]);
-    }
-    orthonormalize(images.data(), longer, count);
-    reverse_columns(images.data(), longer, count);
-    pairs.vectors = std::move(images);
-}
-
-// For most matrices 1.
-template <class T> T gram_scale(const Matrix<T>& a)
-{
-    constexpr int safe = std::numeric_limits<T>::max_exponent / 4;
-    Array<T> x(static_cast<size_t>(a.cols)), image(static_cast<size_t>(a.rows));
-    Random::uniform().fill(x.data(), a.cols);
-    normalize(x.data(), a.cols);
-    a.multiply(VOK_SPARSE_NON_TRANSPOSE, x.data(), image.data());
-    const T length = length_of(image.data(), a.rows);
-    if (!(length > 0 && std::isfinite(length)) || std::abs(std::ilogb(length)) < safe) return 1;
-    return std::ldexp(T(1), std::min(-std::ilogb(length), std::numeric_limits<T>::max_exponent - 1));
-}
-
-template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const Request& request)
-{
-    // The smallest eigenvalues of the larger Gram operator are zeros that are no singular values.
-    const Kind solved = request.largest || a.rows == a.cols ? side : smaller_gram(a);
-    const T scale = gram_scale(a);
-    Pairs<T> pairs = solve(Operator<T>(solved, a, scale), request);
-    if (solved != side && request.vectors) change_side(pairs, Operator<T>(side, a, scale), request);
-    for (T& value : pairs.values) {
-        require(value >= -most_negative_square * std::max(pairs.norm, T(1)));
-        value = std::sqrt(std::max(value, T(0))) / scale;
-    }
-    for (T& residual : pairs.residuals)
-        if (request.absolute) residual = residual / scale / scale;
-    return pairs;
-}
-
 template <class T, class I> void ev(const char* which, I* pm, Handle<I>* a, Descr descr, I k0, I* k, T* e, T* x, T* res)
 {
     const Call<T, I> call{is_first(which, 'L', 'S'), pm, k0, k, e, x, res};
@@ -313,13 +145,12 @@ template <class T, class I> void ev(const char* which, I* pm, Handle<I>* a, Desc
 template <class T> Pairs<T> pairs_of_pencil(const Matrix<T>& a, const Matrix<T>& b, const Request& request)
 {
     const ScaledPencil<T> scaled(a, b);
-    Pairs<T> pairs;
-    if (request.automatic) pairs = solve(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get()), request);
-    if (pairs.values.empty()) {
-        Factors<T> factor(scaled.b->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
-        require(!factor.is_singular(), VOK_SPARSE_NOT_SUPPORTED);
-        pairs = solve(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get(), &factor), request);
+    std::optional<Factors<T>> factor;
+    if (!request.automatic) {
+        factor.emplace(scaled.b->triangle(), 1, VOK_SPARSE_NOT_SUPPORTED);
+        require(!factor->is_singular(), VOK_SPARSE_NOT_SUPPORTED);
     }
+    Pairs<T> pairs = solve(Operator<T>(Kind::pencil, *scaled.a, scaled.b.get(), factor ? &*factor : nullptr), request);
     const i64 vectors = i64(pairs.vectors.size()) / a.rows;
     scaled.scale_back(pairs.vectors.data(), vectors);
     for (i64 i = 0; i < vectors && request.by_krylov; ++i) normalize(pairs.vectors.data() + i * a.rows, a.rows);

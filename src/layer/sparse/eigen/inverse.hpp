@@ -15,6 +15,8 @@ template <class T> struct Halves {
     virtual ~Halves() = default;
     virtual void solve_lower(T* columns, i64 count) = 0;  // x := inv(L) x
     virtual void solve_upper(T* columns, i64 count) = 0;  // x := inv(L)^T x
+    // Those that solves leave in an eigenvalue t, beside the ones of the largest.
+    virtual T rounding_errors([[maybe_unused]] T t) const { return 0; }
 
     T value_of(T t) const { return (shift + 1 / t) / scale; }
     // The error of that value if t has this one.

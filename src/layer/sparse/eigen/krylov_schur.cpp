@@ -22,7 +22,7 @@ constexpr double overlooked_share = 1e-3;
 // Locked vectors never improve, and those of a pencil are part of all that come later: they need accuracy to spare.
 constexpr double spare_accuracy_of_pencil = 1e-3;
 constexpr double crowded_share = 0.9;
-// Rounding moves a locked value by less than so many epsilons of the norm.
+// Rounding moves a locked value by less than so many times its errors.
 constexpr double drift = 50;
 
 template <class T> class KrylovSchur {
@@ -114,8 +114,14 @@ private:
         return divisor(op_.halves->value_of(value), request_) / op_.halves->error_of(value, 1);
     }
 
-    // Estimates don't fall below the rounding errors of the projected problem.
-    bool is_at_its_best(i64 i) const { return absolute_estimate(i) <= epsilon<T> * basis_.norm(); }
+    // Of the projected problem, and of the solves of an inverse.
+    T rounding_errors(T value) const
+    {
+        return epsilon<T> * basis_.norm() + (op_.halves ? op_.halves->rounding_errors(value) : 0);
+    }
+
+    // Estimates don't fall below these.
+    bool is_at_its_best(i64 i) const { return absolute_estimate(i) <= rounding_errors(basis_.h.value(i)); }
     bool has_converged(i64 i) const { return estimate(i) < tolerance_ || is_at_its_best(i); }
 
     // False if computed residuals won't do.
@@ -205,7 +211,7 @@ private:
     {
         for (i64 i = 0; i < k_; ++i) {
             const T locked = locked_[size_t(i)];
-            const double unknown = tolerance_ * unit_of(locked) + drift * epsilon<T> * basis_.norm();
+            const double unknown = tolerance_ * unit_of(locked) + drift * rounding_errors(locked);
             if (basis_.h.rank(locked) - basis_.h.rank(basis_.h.value(i)) > unknown) return true;
         }
         return false;

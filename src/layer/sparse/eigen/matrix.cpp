@@ -59,6 +59,29 @@ template <class T, class I> Triangle<T> triangle_of(const Handle<I>& a, const De
     return upper_entries<T>(*rows->matrix);
 }
 
+template <class T, class I> Entries<T> entries_of(const FormatRecord<I>& csr, const Descr& descr, i64 block)
+{
+    const bool whole =
+        descr.type == VOK_SPARSE_GENERAL || (descr.type == VOK_SPARSE_HERMITIAN && descr.mode == VOK_SPARSE_FULL);
+    const bool mirrored = descr.type == VOK_SPARSE_SYMMETRIC || descr.type == VOK_SPARSE_HERMITIAN;
+    const bool diagonal = descr.type == VOK_SPARSE_DIAGONAL || descr.type == VOK_SPARSE_BLOCK_DIAGONAL;
+    const i64 unit = descr.type >= VOK_SPARSE_BLOCK_TRIANGULAR ? block : 1, base = csr.index_base;
+    Entries<T> entries;
+    const auto add = [&](i64 i, i64 j, T value) {
+        entries.row.push_back(i);
+        entries.column.push_back(j);
+        entries.value.push_back(value);
+    };
+    for (i64 i = 0; i < csr.rows; ++i)
+        for (i64 p = csr.rows_start[i] - base; p < csr.rows_end[i] - base; ++p) {
+            const i64 j = csr.col_indx[p] - base, above = j / unit - i / unit;
+            if (!whole && above != 0 && (diagonal || (above < 0) != (descr.mode == VOK_SPARSE_LOWER))) continue;
+            add(i, j, static_cast<const T*>(csr.values)[p]);
+            if (!whole && mirrored && i != j) add(j, i, entries.value.back());
+        }
+    return entries;
+}
+
 // The identity, stored like a given matrix.
 template <class T, class I> struct Identity {
     Array<I> places;  // where the rows start, and their columns
@@ -122,6 +145,12 @@ public:
                 if (const i64 column = a.col_indx[p] - a.index_base; side == VOK_SPARSE_LOWER ? column < i : column > i)
                     return true;
         return false;
+    }
+
+    Entries<T> entries() const override
+    {
+        if (handle_->format == csr) return entries_of<T>(*handle_->matrix, descr_, 1);
+        return entries_of<T>(*compressed_rows()->matrix, descr_, handle_->matrix->block_size);
     }
 
     Triangle<T> triangle() const override { return triangle_of<T>(*handle_, descr_); }

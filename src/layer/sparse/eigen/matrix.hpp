@@ -28,6 +28,12 @@ template <class T> struct Triangle {
     i64 order() const { return i64(ia.size()) - 1; }
 };
 
+// Counted from 0, in any order; repeated ones add up.
+template <class T> struct Entries {
+    Array<i64> row, column;
+    Array<T> value;
+};
+
 template <class T> class Matrix {
 public:
     const i64 rows, cols;
@@ -42,6 +48,8 @@ public:
 
     // Whether blocks lie on that side of the diagonal (VOK_SPARSE_UPPER or _LOWER).
     virtual bool has_blocks(i32 side) const = 0;
+    // As products see them, so with both triangles of a symmetric matrix.
+    virtual Entries<T> entries() const = 0;
     virtual Triangle<T> triangle() const = 0;
     // That of A - shift B. B is stored as A is; null stands for the identity.
     virtual Triangle<T> shifted_triangle(T shift, const Matrix* b) const = 0;

@@ -26,19 +26,22 @@ public:
     Halves<T>* const halves = nullptr;
 
     Operator(Kind kind, const Matrix<T>& a, const Matrix<T>* b = nullptr, Factors<T>* b_factor = nullptr)
-        : kind(kind), a(a), b(b), b_factor(b_factor)
+        : kind(kind), a(a), b(b), b_factor(b_factor), order_(order_of(kind, a))
     {
     }
-    Operator(Kind kind, const Matrix<T>& a, T scale) : kind(kind), scale(scale), a(a), b(nullptr), b_factor(nullptr) {}
+    Operator(Kind kind, const Matrix<T>& a, T scale)
+        : kind(kind), scale(scale), a(a), b(nullptr), b_factor(nullptr), order_(order_of(kind, a))
+    {
+    }
 
     Operator(const Operator& of, Halves<T>& halves)
-        : kind(Kind::inverse), a(of.a), b(of.b), b_factor(nullptr), halves(&halves)
+        : kind(Kind::inverse), a(of.a), b(of.b), b_factor(nullptr), halves(&halves), order_(of.order())
     {
     }
 
     bool is_pencil() const { return kind == Kind::pencil; }
     bool is_gram() const { return kind == Kind::left_gram || kind == Kind::right_gram; }
-    i64 order() const { return kind == Kind::right_gram ? a.cols : a.rows; }
+    i64 order() const { return order_; }
     // How blocks of vectors lie. The solver takes columns.
     i32 layout() const { return is_pencil() ? VOK_SPARSE_COLUMN_MAJOR : VOK_SPARSE_ROW_MAJOR; }
 
@@ -78,6 +81,9 @@ public:
     }
 
 private:
+    static i64 order_of(Kind kind, const Matrix<T>& a) { return kind == Kind::right_gram ? a.cols : a.rows; }
+
+    const i64 order_;
     Array<T> between_, row_sizes_;
 };
 
@@ -95,7 +101,6 @@ struct Request {
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
     i64 restarts_in_a_crowd = std::numeric_limits<i64>::max();  // before Krylov-Schur leaves it
-    i64 most_vectors = std::numeric_limits<i64>::max();         // in a block of FEAST, which otherwise gives up
 
     double tolerance() const { return std::pow(10.0, 1 - double(digits)); }
 
@@ -128,7 +133,8 @@ template <class T> Pairs<T> solve_by_krylov(Operator<T>& op, const Request& requ
 template <class T> Pairs<T> solve_by_feast(Operator<T>& op, const Request& request);
 // For eigenvalues; a pencil needs no factor of B.
 template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& request);
-// None if B isn't definite.
-template <class T> Pairs<T> solve_densely(Operator<T> op, const Request& request);
+
+// The vectors are those of this Gram operator, to which the residuals belong too.
+template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const Request& request);
 
 }  // namespace vok::sparse::eigen

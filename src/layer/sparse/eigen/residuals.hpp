@@ -34,7 +34,9 @@ template <class T> T divisor(T value, const Request& request)
 template <class T> i64 compute_residuals(Operator<T>& op, const Request& request, Pairs<T>& pairs)
 {
     const i64 n = op.order();
-    Array<T> defect(static_cast<size_t>(n)), image(op.is_pencil() ? defect.size() : 0);
+    Array<T> defect(static_cast<size_t>(n)), image(op.is_pencil() ? defect.size() : 0), sizes;
+    // The largest value is the norm of an inverse, of whose rows nothing else is known.
+    if (op.kind == Kind::inverse) sizes.assign(size_t(n), std::abs(pairs.values[0]));
     i64 good = 0;
     for (size_t i = 0; i < pairs.values.size(); ++i) {
         const T *const x = pairs.vectors.data() + i64(i) * n, *weighted = x;
@@ -53,7 +55,8 @@ template <class T> i64 compute_residuals(Operator<T>& op, const Request& request
             size = std::max(size, std::abs(part));
         }
         const auto share = [&] {
-            const T errors = rounding_share(n, defect.data(), x, weighted, op.row_sizes());
+            const T errors =
+                rounding_share(n, defect.data(), x, weighted, sizes.empty() ? op.row_sizes() : sizes.data());
             return size < largest ? errors / most_errors_of_zero : errors;
         };
         pairs.residuals[i] = largest / divisor(pairs.values[i], request);
@@ -74,6 +77,16 @@ template <class T> void report_like_krylov(Operator<T>& op, const Request& reque
     // The roots of squares may be good although the squares aren't.
     if (compute_residuals(op, request, pairs) < count && !op.is_gram()) pairs.outcome = VOK_EV_STAGNATED;
     if (request.largest) pairs.reverse();
+}
+
+// Rounding errors grow with the largest eigenvalue. If those of single precision drown small ones, this ends the try.
+template <class T> Pairs<T> in_enough_precision(Pairs<T> pairs, const Request& request)
+{
+    const auto has_drowned = [&](T value) {
+        return epsilon<T> * pairs.norm > request.tolerance() * (request.absolute ? T(1) : std::abs(value));
+    };
+    require(std::is_same_v<T, double> || std::ranges::none_of(pairs.values, has_drowned));
+    return pairs;
 }
 
 }  // namespace vok::sparse::eigen

@@ -32,6 +32,7 @@ public:
         pairs_.residuals.resize(size_t(count_));
         pairs_.vectors.resize(size_t(n_ * count_));
         pairs_.outcome = search();
+        if (pairs_.outcome != VOK_EV_CONVERGED && best_good_ > good_) pairs_ = std::move(best_);
         if (request_.largest) pairs_.reverse();
         return std::move(pairs_);
     }
@@ -99,10 +100,15 @@ private:
             const bool converged = found.outcome == VOK_EV_CONVERGED;
             factor_.solve_upper(found.vectors.data(), count_);
             replace_from(done, std::move(found), factor_.shift);
-            i64 good = count_good();
+            const i64 good = count_good();
             if (converged && good == count_) return VOK_EV_CONVERGED;
             const i64 outcome = converged ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
             if (move == most_moves) return outcome;
+            if (good > best_good_) {
+                best_good_ = good;
+                best_ = pairs_;
+                best_.outcome = outcome;
+            }
             if (move_shift(inverses, good, converged ? &done : nullptr)) {
                 while (done > 0 && are_close(pairs_.values[size_t(done)], pairs_.values[size_t(done - 1)])) --done;
                 continue;
@@ -110,7 +116,8 @@ private:
             if (good > done && good < count_ && solve_behind(good)) return VOK_EV_CONVERGED;
             // If no better shift is left, a larger basis takes its place.
             const i64 columns = request.basis_size(n_);
-            if (converged || columns == n_ || 2 * columns * n_ > most_numbers) return outcome;
+            const bool may_go_on = request_.limit > restarts_with_a_basis && 2 * columns * n_ <= most_numbers;
+            if (converged || columns == n_ || !may_go_on) return outcome;
             if (request.restarts_in_a_crowd == request.limit) request.basis = 2 * columns;
             request.restarts_in_a_crowd = request.limit;
         }
@@ -140,7 +147,7 @@ private:
     bool solve_behind(i64 first)
     {
         const T before = scaled(pairs_, first - 1), after = scaled(pairs_, first), last = scaled(pairs_, count_ - 1);
-        T distance = T(best_distance) * std::max(last - after, epsilon<T> * std::abs(after));
+        T distance = T(best_distance) * std::max(last - after, epsilon<T> * (after - before));
         for (; distance < (after - before) / 2; distance *= 10) {
             const T shift = after - distance;
             Factors<T> factor(factor_.matrix(shift));
@@ -154,10 +161,10 @@ private:
             request.absolute = request.true_residuals = false;
             request.limit = std::min(request_.limit, restarts_with_a_basis);
             Pairs<T> found = solve_by_krylov(op, request);
-            if (found.outcome != VOK_EV_CONVERGED) return false;
+            const bool converged = found.outcome == VOK_EV_CONVERGED;
             replace_from(first, std::move(found), shift);
             const i64 good = count_good();
-            return good == count_ || (good > first && solve_behind(good));
+            return good == count_ ? converged : good > first && solve_behind(good);
         }
         return false;
     }
@@ -213,7 +220,7 @@ private:
         orthogonalize(op_, x, count_);
         if (backwards) reverse_columns(x, n_, count_);
         for (i64 i = 0; i < count_; ++i) normalize(x + i * n_, n_);
-        return compute_residuals(op_, request_, pairs_);
+        return good_ = compute_residuals(op_, request_, pairs_);
     }
 
     Operator<T>& op_;
@@ -222,6 +229,10 @@ private:
     ShiftedFactor<T> factor_;
     Operator<T> to_invert_;
     Pairs<T> pairs_;  // the lowest first
+    i64 good_ = 0;    // of them, by the latest count
+
+    Pairs<T> best_;  // of several shifts
+    i64 best_good_ = -1;
 };
 
 }  // namespace vok::sparse::eigen

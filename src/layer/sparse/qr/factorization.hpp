@@ -13,6 +13,9 @@ namespace vok::sparse::qr {
 // From so many pivots on, the back substitution of a front is left to the BLAS.
 constexpr i64 least_blas_pivots = 32;
 
+// Solves with fewer numbers in R run on one thread.
+constexpr i64 least_numbers_to_share = 1000 * 1000;
+
 // Hands the fronts out in the order of their numbers. Whoever takes one waits for its children, which running threads
 // have taken before.
 class FrontQueue {
@@ -34,7 +37,20 @@ public:
         });
     }
 
-    // Lets the parent start.
+    // The same from the roots down: each front waits for its parent.
+    template <class Work> void run_downwards(i64 workers, const Work& work)
+    {
+        run_in_order(layout_.batches(), workers, [&](i64 piece) {
+            const i64 batch = layout_.batches() - 1 - piece;
+            for (i64 f = layout_.batch_start[batch + 1] - 1; f >= layout_.batch_start[batch]; --f) {
+                if (const i64 parent = tree_.fronts[f].parent; parent >= 0)
+                    wait_until([&] { return done_[parent].load(std::memory_order_acquire); });
+                work(f);
+            }
+        });
+    }
+
+    // Lets those start that wait for this front.
     void release(i64 f) { done_[f].store(true, std::memory_order_release); }
 
 private:
@@ -51,6 +67,16 @@ public:
     bool has_entries() const { return !tree_.a.column.empty(); }
     bool is_factored() const { return factored_; }
     bool is_singular() const { return singular_; }
+
+    // The numbers that a factorization keeps, and about how many operations it takes.
+    i64 kept_numbers() const { return factor_.layout.totals().r + factor_.layout.totals().reflectors; }
+    double operations() const
+    {
+        double sum = 0;
+        for (i64 f = 0; f < tree_.size(); ++f)
+            sum += 2 * double(factor_.layout.room(f).reflectors) * double(tree_.fronts[f].width);
+        return sum;
+    }
 
     void factorize(const T* values, bool tolerant)
     {
@@ -97,19 +123,55 @@ public:
 
     void rsolve(const T* b, T* x) const
     {
-        Array<T> unknowns(tree_.numbers()), gathered(factor_.layout.most_columns);
-        for (i64 f = tree_.size() - 1; f >= 0; --f) {
-            const Front& front = tree_.fronts[f];
-            for (i64 j = 0; j < front.pivots; ++j) {
-                const i64 row = factor_.pivot_row[front.first + j];
-                gathered[j] = row == dead ? 0 : b[row];
-            }
-            for (i64 j = front.pivots; j < front.width; ++j) gathered[j] = unknowns[tree_.columns[front.list + j]];
-            solve_front(front, &factor_.r[factor_.layout.places[f].r], gathered.data());
-            std::copy_n(gathered.data(), front.pivots, &unknowns[front.first]);
+        Array<T> unknowns(tree_.numbers()), room;
+        for (i64 j = 0; j < tree_.numbers(); ++j) {
+            const i64 row = factor_.pivot_row[j];
+            unknowns[j] = row == dead ? 0 : b[row];
         }
+        solve_with_r(unknowns.data(), room);
         std::fill_n(x, tree_.a.width, T(0));
         for (i64 j = 0; j < tree_.numbers(); ++j) x[tree_.column_of_a[j]] = unknowns[j];
+    }
+
+    // The columns of A in the order of R's.
+    const Array<i64>& column_order() const { return tree_.column_of_a; }
+
+    // z := inv(R) z. The room serves from call to call.
+    void solve_with_r(T* z, Array<T>& room) const
+    {
+        room.resize(tree_.columns.size());
+        FrontQueue queue(tree_, factor_.layout);
+        queue.run_downwards(workers_for_solve(queue), [&](i64 f) {
+            const Front& front = tree_.fronts[f];
+            T* const gathered = &room[front.list];
+            std::copy_n(z + front.first, front.pivots, gathered);
+            for (i64 j = front.pivots; j < front.width; ++j) gathered[j] = z[tree_.columns[front.list + j]];
+            solve_front(front, &factor_.r[factor_.layout.places[f].r], gathered);
+            std::copy_n(gathered, front.pivots, z + front.first);
+            queue.release(f);
+        });
+    }
+
+    // z := inv(R') z. A front passes on what its unknowns take from the equations behind them.
+    void solve_with_r_transposed(T* z, Array<T>& room) const
+    {
+        room.resize(tree_.columns.size());
+        FrontQueue queue(tree_, factor_.layout);
+        queue.run(workers_for_solve(queue), [&](i64 f, i64) {
+            const Front& front = tree_.fronts[f];
+            T* const sums = &room[front.list];
+            std::copy_n(z + front.first, front.pivots, sums);
+            std::fill_n(sums + front.pivots, front.rest(), T(0));
+            for (const i64 child : tree_.children(f)) {
+                const Front& below = tree_.fronts[child];
+                const i64* const places = tree_.places_in_parent(below);
+                const T* const passed = &room[below.list + below.pivots];
+                for (i64 j = 0; j < below.rest(); ++j) sums[places[j]] += passed[j];
+            }
+            solve_front_transposed(front, &factor_.r[factor_.layout.places[f].r], sums);
+            std::copy_n(sums, front.pivots, z + front.first);
+            queue.release(f);
+        });
     }
 
 private:
@@ -137,6 +199,22 @@ private:
             blas::gemv('T', front.rest(), front.pivots, T(-1), r + front.pivots, front.width, z + front.pivots, 1, T(1),
                        z, 1);
         core::trsv('L', 'T', 'N', front.pivots, r, front.width, z, 1);
+    }
+
+    // z1 := inv(R1') z1,  z2 := z2 - R2' z1.
+    static void solve_front_transposed(const Front& front, const T* r, T* z)
+    {
+        if (front.pivots < least_blas_pivots) return eliminate(front, r, z);
+        core::trsv('L', 'N', 'N', front.pivots, r, front.width, z, 1);
+        if (front.rest() > 0)
+            blas::gemv('N', front.rest(), front.pivots, T(-1), r + front.pivots, front.width, z, 1, T(1),
+                       z + front.pivots, 1);
+    }
+
+    // Short solves take longer on several threads.
+    i64 workers_for_solve(const FrontQueue& queue) const
+    {
+        return i64(factor_.r.size()) < least_numbers_to_share ? 1 : queue.workers();
     }
 
     const FrontTree tree_;
