@@ -72,8 +72,8 @@ public:
         strips_.run([&](Slice rows, i64) { multiply(rows, y, count, x + rows.first, n_); });
     }
 
-    // Turns the leading Ritz vectors x of a symmetric operator into  Op x / value,  for which all is known. A value that
-    // is less than its residual is rounding alone.
+    // Turns the leading Ritz vectors x of a symmetric operator into  Op x / value,  for which all is known. A value
+    // that is less than its residual is rounding alone.
     void improve(i64 count, T* x)
     {
         for (i64 i = 0; i < count && beta_ != 0; ++i)

@@ -30,12 +30,7 @@ public:
     {
     }
     Operator(Kind kind, const Matrix<T>& a, T scale)
-        : kind(kind),
-          scale(scale),
-          a(a),
-          b(nullptr),
-          b_factor(nullptr),
-          order_(order_of(kind, a))
+        : kind(kind), scale(scale), a(a), b(nullptr), b_factor(nullptr), order_(order_of(kind, a))
     {
     }
 

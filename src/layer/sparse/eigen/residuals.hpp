@@ -40,7 +40,8 @@ template <class T> bool compute_residuals(Operator<T>& op, const Request& reques
             size = std::max(size, std::abs(part));
         }
         const auto share = [&] {
-            const T errors = rounding_share(n, defect.data(), x, weighted, sizes.empty() ? op.row_sizes() : sizes.data());
+            const T errors =
+                rounding_share(n, defect.data(), x, weighted, sizes.empty() ? op.row_sizes() : sizes.data());
             return size < largest ? errors / most_errors_of_zero : errors;
         };
         pairs.residuals[i] = largest / divisor(pairs.values[i], request);
