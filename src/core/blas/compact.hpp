@@ -122,10 +122,10 @@ template <class Entry> Strided<Entry> matrix(i32 layout, Entry* first, i64 ld)
 }
 
 // sums[i][j] := the sum of a(i, l) * b(l, j) for l below `count`. A few entries at a time share what is loaded, and
-// their sums stay in registers. conj(a) * b is conj(a * conj(b)), so only b changes its sign in the loop.
+// their sums stay in registers, which takes a function of its own. conj(a) * b is conj(a * conj(b)), so only b changes
+// its sign in the loop.
 template <int rows, int columns, class A, class B, class Entry>
-[[gnu::always_inline]] inline void sum_products(i64 count, const Strided<A>& a, const Strided<B>& b,
-                                                Entry (&sums)[rows][columns])
+[[gnu::noinline]] void sum_products(i64 count, const Strided<A>& a, const Strided<B>& b, Entry (&sums)[rows][columns])
 {
     using R = typename Entry::R;
     using Register = typename Entry::Register;

@@ -42,9 +42,8 @@ template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>
     const Entry zero = Entry::all(T(0)), one = Entry::all(T(1));
     // The sum of a(i, k) a(k, j) for k from `first` on.
     const auto add_products = [&](Entry sum, i64 i, i64 j, i64 first, i64 last) {
-        Entry sums[1][1];
-        sum_products(last - first, a.from(i, first), a.from(first, j), sums);
-        return sum + sums[0][0];
+        for (i64 k = first; k < last; ++k) sum = sum + a.at(i, k) * a.at(k, j);
+        return sum;
     };
     // X = U^-1: x_jj = 1 / u_jj, x_ij = -(sum of x_ik u_kj for i <= k < j) / u_jj
     for (i64 j = 0; j < n; ++j) {
