@@ -149,6 +149,25 @@ TEST_P(EveryType, FactorsToTheSameBitsOnAnyNumberOfThreads)
     }
 }
 
+// Pipes with their branches, of which no end is better than another to start from.
+TEST(Entry, ThreadsCanShareAChainOrATree)
+{
+    constexpr i64 n = 20'000;
+    std::mt19937 bits(1);
+    for (const i64 reach : {1, 3}) {
+        Edges edges;
+        for (i64 i = 1; i < n; ++i) edges.emplace_back(i, i - 1 - i64(bits() % std::min(i, reach)));
+        SolverCaller solver;
+        expect_solved(solver, matrix_on(VOK_PDS_REAL_GENERAL, n, edges));
+        const solver::Symbolic<i32>& symbolic = solver.handle<i32>().symbolic;
+        std::vector<i64> depth(symbolic.supernodes + 1);  // below the root
+        for (i64 s = symbolic.supernodes; s > 0; --s)
+            if (const i64 parent = symbolic.parent[s - 1]; parent > 0) depth[s] = depth[parent] + 1;
+        EXPECT_LT(std::ranges::max(depth), symbolic.supernodes / 10);
+        EXPECT_LT(symbolic.total_work, 7 * n);
+    }
+}
+
 // By elimination without pivots in the dense matrix.
 Numbers schur_complement(const SparseMatrix& matrix, const std::vector<i64>& marks)
 {

@@ -9,9 +9,13 @@ namespace vok::solver::ordering {
 
 template <class I> class QuotientGraph {
 public:
-    explicit QuotientGraph(const Graph<I>& graph)
-        : nodes_(graph.size()),
-          by_degree_(graph.weight + 1, none),
+    // Vertices next to a subtree of more than this weight wait until no others are left, and then for larger ones. So
+    // they cut the graph: otherwise a chain would be eliminated from one end to the other, which no threads can share.
+    explicit QuotientGraph(const Graph<I>& graph, i64 heaviest_subtree = INT64_MAX)
+        : heaviest_subtree_(heaviest_subtree),
+          waiting_(I(graph.weight) + 1),
+          nodes_(graph.size()),
+          by_degree_(graph.weight + 2, none),
           by_list_(graph.size(), none),
           remaining_(I(graph.weight)),
           least_(I(graph.weight))
@@ -28,19 +32,23 @@ public:
         }
     }
 
-    // Writes the position of each vertex.
-    void order(I* position)
+    // Writes the position of each vertex. Gives up, and returns false, once an elimination joins more than this weight.
+    bool order(I* position, i64 widest = INT64_MAX)
     {
         for (I next = 0; remaining_ > 0;) {
             while (by_degree_[least_] == none) ++least_;
+            if (least_ == waiting_) admit_waiting();
             const I pivot = by_degree_[least_];
             eliminate(pivot);
+            if (nodes_[pivot].degree > widest) return false;
             for (I v = pivot; v != none; v = nodes_[v].next_member) position[v] = next++;
         }
+        return true;
     }
 
 private:
     static constexpr I none = -1;
+    static constexpr i64 growth_of_subtrees = 4;
 
     // A vertex, and once it is eliminated an element.
     struct Node {
@@ -50,26 +58,41 @@ private:
         I degree = 0;     // of an element the weight of its vertices
         I step = 0;       // in which `outside` was found: the weight of an element's vertices that the new one lacks
         I outside = 0;
+        I subtree = 0;       // the weight eliminated up to an element; of a vertex, that of elements it no longer lists
+        bool waits = false;  // until there are no other vertices
         I next = none, previous = none;  // of the same degree; for a while, those that may have the same list
         I next_member = none, last_member;
     };
 
     std::span<I> list_of(const Node& node) { return {lists_.data() + node.first, size_t(node.length)}; }
 
+    I place_of(const Node& node) const { return node.waits ? waiting_ : node.degree; }
+
     void enter(I v, I degree)
     {
         Node& node = nodes_[v];
         node.degree = degree;
-        node.next = std::exchange(by_degree_[degree], v);
+        const I place = place_of(node);
+        node.next = std::exchange(by_degree_[place], v);
         node.previous = none;
         if (node.next != none) nodes_[node.next].previous = v;
-        least_ = std::min(least_, degree);
+        least_ = std::min(least_, place);
     }
 
     void leave(const Node& node)
     {
-        (node.previous == none ? by_degree_[node.degree] : nodes_[node.previous].next) = node.next;
+        (node.previous == none ? by_degree_[place_of(node)] : nodes_[node.previous].next) = node.next;
         if (node.next != none) nodes_[node.next].previous = node.previous;
+    }
+
+    void admit_waiting()
+    {
+        heaviest_subtree_ *= growth_of_subtrees;
+        for (I v = std::exchange(by_degree_[waiting_], none); v != none;) {
+            Node& node = nodes_[v];
+            node.waits = false;
+            enter(std::exchange(v, node.next), node.degree);
+        }
     }
 
     // From now on `leader` stands for v.
@@ -100,6 +123,7 @@ private:
     void gather(Node& element)
     {
         element.degree = 0;
+        element.subtree -= element.weight;
         const I first = element.first, end = first + element.length, elements = element.elements;
         // Without elements there is room in place.
         I last = elements == 0 ? first : I(lists_.size());
@@ -122,6 +146,7 @@ private:
         for (I k = first; k < first + elements; ++k) {
             Node& old = nodes_[lists_[k]];
             old.degree += element.weight;
+            element.subtree += std::exchange(old.subtree, 0);
             take(old.first, old.first + old.length);
         }
         take(first + elements, end);
@@ -150,10 +175,14 @@ private:
             sum += uint32_t(u);
         };
         const I neighbours = node.first + node.elements, old_end = node.first + node.length;
-        for (I k = node.first; k < neighbours; ++k) keep(lists_[k], nodes_[lists_[k]].outside);
+        for (I k = node.first; k < neighbours; ++k) {
+            Node& old = nodes_[lists_[k]];
+            if (old.outside <= 0) node.subtree += std::exchange(old.subtree, 0);
+            keep(lists_[k], old.outside);
+        }
         const I elements = end;
         for (I k = neighbours; k < old_end; ++k) keep(lists_[k], nodes_[lists_[k]].weight);
-        if (degree == 0) {  // its neighbours are the pivot's
+        if (degree == 0 && !node.waits) {  // its neighbours are the pivot's
             nodes_[pivot].degree += node.weight;
             return join(pivot, v);
         }
@@ -196,12 +225,15 @@ private:
             Node& node = nodes_[v];
             if (node.weight == 0) continue;
             node.weight = -node.weight;
+            node.waits |= node.subtree + element.subtree > heaviest_subtree_;
             enter(v, std::min(node.degree + element.degree, remaining_) - node.weight);
             lists_[last++] = v;
         }
         element.length = last - element.first;
     }
 
+    i64 heaviest_subtree_;
+    const I waiting_;  // their place in by_degree_
     Array<Node> nodes_;
     Array<I> lists_;
     Array<I> by_degree_;  // the first vertex of each degree

@@ -88,14 +88,14 @@ Array<double> with_zeros_last(Array<double> cost)
 }
 
 template <class I>
-void order_graph(const Array<I>& start, const Array<I>& neighbours, const Array<I>& weights, bool quick_if_small,
+void order_graph(const Array<I>& start, const Array<I>& neighbours, const Array<I>& weights, bool quick_if_simple,
                  Array<I>& perm)
 {
     const i64 n = i64(start.size()) - 1;
     Array<I> iperm(n);
     perm.resize(n);
     const Adjacency<I, I> graph{n, start.data(), neighbours.data(), weights.empty() ? nullptr : weights.data()};
-    nested_dissection(graph, {.quick_if_small = quick_if_small}, perm.data(), iperm.data());
+    nested_dissection(graph, {.quick_if_simple = quick_if_simple}, perm.data(), iperm.data());
 }
 
 template <class I> Array<I> lengths(const Array<I>& start)
@@ -126,7 +126,7 @@ template <class I> Array<char> order_groups(Handle<I>& h, const PivotGroups<I>& 
 }
 
 // The marked vertices and the others are ordered each for themselves. Returns the number of marked ones.
-template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_small)
+template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_simple)
 {
     const auto marked = [&](i64 vertex) {
         return h.row_select[h.block_start.empty() ? vertex : h.block_start[vertex]] == 1;
@@ -139,7 +139,7 @@ template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_small)
     Array<I> start, neighbours, perm;
     MemoryAccount uncounted;
     collect_rows(graph.n, graph.entries(), for_alike, start, neighbours, uncounted);
-    order_graph(start, neighbours, lengths(h.block_start), quick_if_small, perm);
+    order_graph(start, neighbours, lengths(h.block_start), quick_if_simple, perm);
     const auto marked_at = [&](i64 position) { return marked(perm[position]); };
     list_by_key(h.n, 2, marked_at, start, h.new_to_old);
     for (I& position : h.new_to_old) position = perm[position];
@@ -165,18 +165,18 @@ template <class I> void order_and_build(Handle<I>& h, const Balance<I>& balance)
     const PivotGroups<I>& groups = balance.groups;
     // A dissection makes wider supernodes, in which a weak diagonal finds better pivots, and a tree with branches,
     // which the ranks of a cluster and the windows of a factor on disk need.
-    const bool quick_if_small =
+    const bool quick_if_simple =
         (balance.sound_diagonal || is_definite_type(h.matrix_type)) && !h.partners && !h.on_disk();
     StructureOptions options;
     options.block = std::max<i64>(h.iparm[VOK_PDS_BLOCKS], 1);
     options.postorder = h.on_disk();
     Array<char> glued;
     if (h.row_select)
-        options.marked = order_marked_last(h, quick_if_small);
+        options.marked = order_marked_last(h, quick_if_simple);
     else if (!groups.all_single())
         glued = order_groups(h, groups);
     else
-        order_graph(h.xadj, h.adjncy, lengths(h.block_start), quick_if_small, h.new_to_old);
+        order_graph(h.xadj, h.adjncy, lengths(h.block_start), quick_if_simple, h.new_to_old);
     options.glued = glued;
     h.old_to_new.resize(h.n);
     for_items(h.n, h.n, [&](i64 j) { h.old_to_new[h.new_to_old[j]] = I(j); });

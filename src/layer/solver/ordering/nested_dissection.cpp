@@ -27,6 +27,16 @@ constexpr double dense_row_factor = 10;
 constexpr i64 small_weight = 1000, small_weight_if_sparse = 4000;
 constexpr double sparse_up_to = 64'000;
 
+// It also does for chains, trees and nets of any size, as long as their loops are short: those of streets add up to a
+// grid, where it joins ever more vertices. Cell for cell, meshes of triangles have an average degree just below 3.
+constexpr double degree_of_a_net = 2.8;
+constexpr i64 widest_in_a_net = 200;
+// On average. Hubs have more: they would be looked through for each of their neighbours.
+constexpr double square_degree_of_a_net = 20;
+
+// A net falls into so many subtrees, for threads to share, unless they would become too light.
+constexpr i64 subtrees = 256, lightest_subtree = 500;
+
 constexpr int unset = -1;
 
 template <class I> struct Order {
@@ -88,20 +98,34 @@ template <class I> Order<I> expanded(Order<I> order, const Groups<I>& groups)
     return {std::move(position), std::move(order.tree)};
 }
 
-template <class I> bool is_small(const Graph<I>& graph)
+template <class I> bool may_be_a_net(const Graph<I>& graph)
 {
+    double squares = 0;
+    for (I v = 0; v < graph.size(); ++v) squares += double(graph.degree(v)) * double(graph.degree(v));
+    return double(graph.edges) <= degree_of_a_net * graph.size() && squares <= square_degree_of_a_net * graph.size();
+}
+
+// By minimum degree. Empty where a dissection is worth its time.
+template <class I> Array<I> quick_positions(const Graph<I>& graph)
+{
+    Array<I> position(graph.size());
     const double degree = double(graph.edges) / graph.size();
-    return graph.weight <= small_weight ||
-           (graph.weight <= small_weight_if_sparse && double(graph.weight) * degree * degree <= sparse_up_to);
+    if (graph.weight <= small_weight ||
+        (graph.weight <= small_weight_if_sparse && double(graph.weight) * degree * degree <= sparse_up_to)) {
+        QuotientGraph<I>(graph).order(position.data());
+        return position;
+    }
+    const i64 heaviest_subtree = std::max(graph.weight / subtrees, lightest_subtree);
+    if (!may_be_a_net(graph) || !QuotientGraph<I>(graph, heaviest_subtree).order(position.data(), widest_in_a_net))
+        position.clear();
+    return position;
 }
 
 template <class I> Order<I> with_compression(Graph<I> graph, OrderingOptions options)
 {
-    if (options.quick_if_small && is_small(graph)) {
-        Order<I> order{Array<I>(graph.size()), Array<I>(4 * options.leaves, unset)};
-        QuotientGraph<I>(graph).order(order.position.data());
-        return order;
-    }
+    if (options.quick_if_simple)
+        if (Array<I> position = quick_positions(graph); !position.empty())
+            return {std::move(position), Array<I>(4 * options.leaves, unset)};
     if (!options.compress) return dissected(graph, options);
     const I n = graph.size();
     Array<I> twins = lowest_twins(graph);

@@ -18,7 +18,7 @@ struct OrderingOptions {
     bool cover_edge_cuts = false;     // separators are the smallest covers of edge cuts
     i64 separators = 1;               // multilevel searches for each separator
     i64 coarsest = 100;               // vertices at which coarsening stops
-    bool quick_if_small = false;      // a small graph may get its order by minimum degree, and no tree then
+    bool quick_if_simple = false;     // a small graph or a net may get its order by minimum degree, and no tree
     float imbalance = 1.1f;           // a half may be so much too heavy; more only if its separator pays for it
     double* cover_seconds = nullptr;  // if not null, the time for covering edge cuts is added to it
 };
