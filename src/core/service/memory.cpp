@@ -47,11 +47,11 @@ void forbid([[maybe_unused]] const char* first, [[maybe_unused]] const char* end
 
 // The C library hands freed memory back to the system at once, until it has seen a larger block come and go: it then
 // keeps twice that (mallopt(3), M_MMAP_THRESHOLD). A loop over small problems, none of which has such a block, would
-// get all its pages anew each time, and spend most of its time on that.
+// get all its pages anew each time, and spend most of its time on that. Blocks from 32 MiB on make no difference.
 void keep_freed_memory()
 {
     static const bool done = [] {
-        void* volatile block = std::malloc(large_block);  // volatile, or the compiler drops it
+        void* volatile block = std::malloc(size_t(31) << 20);  // volatile, or the compiler drops it
         std::free(block);
         return true;
     }();
