@@ -58,8 +58,8 @@ private:
         I degree = 0;     // of an element the weight of its vertices
         I step = 0;       // in which `outside` was found: the weight of an element's vertices that the new one lacks
         I outside = 0;
-        I subtree = 0;  // of an element the weight eliminated up to it; of a vertex what isn't in its elements of that
-        bool waits = false;
+        I subtree = 0;       // the weight eliminated up to an element; of a vertex, that of elements it no longer lists
+        bool waits = false;  // until there are no other vertices
         I next = none, previous = none;  // of the same degree; for a while, those that may have the same list
         I next_member = none, last_member;
     };
