@@ -71,6 +71,10 @@ TYPED_TEST(DivideAndConquer, FindsAllEigenvectors)
         // Pairs of eigenvalues that agree to all digits.
         {"Wilkinson's, joined", [](i64 i) { return R(std::abs(i % 21 - 10)); },
          [](i64 i) { return i % 21 == 20 ? R(1e-7) : R(1); }},
+        // Parts that hardly hold together, or don't.
+        {"weakly coupled", [](i64 i) { return R(std::sin(double(i * i))); },
+         [](i64 i) { return R(10 * std::cos(double(i * i))) * std::numeric_limits<R>::epsilon(); }},
+        {"cut", [](i64) { return R(2); }, [](i64 i) { return R((i + 1) % 52 == 0 ? 0 : -1); }},
     };
     const R smallest = std::numeric_limits<R>::min() * 1024, largest = std::numeric_limits<R>::max() / 1024;
     for (const i32 threads : thread_counts)

@@ -119,8 +119,7 @@ private:
         }
         // The new eigenvalues ascend, and those that the coupling left alone descend behind them.
         std::iota(order, order + n, 1);
-        std::reverse(order + kept, order + n);
-        std::inplace_merge(order, order + kept, order + n, [&](i64 i, i64 j) { return d[i - 1] < d[j - 1]; });
+        std::stable_sort(order, order + n, [&](i64 i, i64 j) { return d[i - 1] < d[j - 1]; });
     }
 
     // The eigenvalues of diag(poles) + rho w w' for the weights w, and in q their eigenvectors, whose entries are
@@ -196,10 +195,6 @@ template <class R> i64 divide_and_conquer(i64 n, R* d, R* e, R* q, i64 ldq, R* w
     std::transform(d, d + n, d, [=](R x) { return x / unit; });
     std::transform(e, e + n - 1, e, [=](R x) { return x / unit; });
     const i64 status = DivideAndConquer<R>(n, d, e, q, ldq, work, integers).run();
-    // Roots that differ in their last digits may have changed places.
-    for (i64 i = 1; i < n; ++i)
-        for (i64 j = i; j > 0 && d[integers[j] - 1] < d[integers[j - 1] - 1]; --j)
-            std::swap(integers[j], integers[j - 1]);
     std::transform(integers, integers + n, work, [=](i64 i) { return d[i - 1] * unit; });
     std::copy_n(work, n, d);
     return status;
