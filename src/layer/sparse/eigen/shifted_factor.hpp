@@ -47,12 +47,7 @@ public:
     double operations() const { return symbolic().operations; }
     double bytes() const { return double(symbolic().l_ptr.back()) * sizeof(T); }
 
-    Triangle<T> matrix(T shift) const
-    {
-        Triangle<T> sum = sum_;
-        for (size_t i = 0; i < sum.a.size(); ++i) sum.a[i] = a_values_[i] - shift * b_values_[i];
-        return sum;
-    }
+    Triangle<T> matrix(T shift) const { return {sum_.ia, sum_.ja, shifted_values(shift)}; }
     // B on the same pattern.
     Triangle<T> weights() const { return {sum_.ia, sum_.ja, b_values_}; }
 
@@ -60,7 +55,7 @@ public:
     bool factor(T shift)
     {
         this->shift = shift;
-        for (size_t i = 0; i < sum_.a.size(); ++i) sum_.a[i] = a_values_[i] - shift * b_values_[i];
+        sum_.a = shifted_values(shift);
         const i64 error = run(factorize);
         require(error == 0 || error == VOK_PDS_SINGULAR,
                 error == VOK_PDS_NO_MEMORY ? VOK_SPARSE_NO_MEMORY : VOK_SPARSE_INTERNAL_ERROR);
@@ -72,6 +67,13 @@ public:
 
 private:
     enum Phase : i64 { analyse = 11, factorize = 22, forward = 331, backward = 333, release = -1 };
+
+    Array<T> shifted_values(T shift) const
+    {
+        Array<T> values(a_values_);
+        for (size_t i = 0; i < values.size(); ++i) values[i] -= shift * b_values_[i];
+        return values;
+    }
 
     const solver::Symbolic<i64>& symbolic() const
     {
