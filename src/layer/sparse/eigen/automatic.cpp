@@ -3,13 +3,18 @@
 // the inverse of A - s B, unless the factor would be too large for the memory: then it goes on with products.
 #include <unistd.h>
 
+#include <numeric>
+#include <utility>
+
 #include "layer/sparse/eigen/shifted_inverse.hpp"
 
 namespace vok::sparse::eigen {
 
 namespace {
 
-constexpr i64 restarts_for_largest = 30;
+constexpr i64 restarts_for_largest = 30, restarts_for_nets = 100;
+// Nets whose parts are tied by more nodes than this have large factors, and mostly a lower end that products reach.
+constexpr i64 most_rows_at_once = 4000;
 // Fewer products aren't worth a try.
 constexpr i64 least_restarts = 10;
 // Dense factorizations run so many times faster than products with a long basis.
@@ -19,6 +24,38 @@ constexpr double share_of_memory = 0.5;
 bool fits_memory(double bytes)
 {
     return bytes < share_of_memory * double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE));
+}
+
+// Whether the matrix has small separators: a search from neighbour to neighbour, through all its parts.
+template <class T> bool has_small_separators(const Triangle<T>& upper)
+{
+    const i64 n = upper.order();
+    if (n <= most_rows_at_once) return true;
+    Array<i64> ends(size_t(n + 1), 0), neighbours(2 * upper.ja.size()), front, next;
+    const auto for_ties = [&](const auto& use) {
+        for (i64 i = 0; i < n; ++i)
+            for (i64 p = upper.ia[size_t(i)] - 1; p < upper.ia[size_t(i + 1)] - 1; ++p) {
+                use(i, upper.ja[size_t(p)] - 1);
+                use(upper.ja[size_t(p)] - 1, i);
+            }
+    };
+    for_ties([&](i64 from, i64) { ++ends[size_t(from + 1)]; });
+    std::partial_sum(ends.begin(), ends.end(), ends.begin());
+    Array<i64> place(ends);
+    for_ties([&](i64 from, i64 to) { neighbours[size_t(place[size_t(from)]++)] = to; });
+
+    Array<char> met(size_t(n), 0);
+    for (i64 first = 0; first < n; ++first)
+        for (front.assign(size_t(!met[size_t(first)]), first); !front.empty(); front.swap(next)) {
+            if (i64(front.size()) > most_rows_at_once) return false;
+            next.clear();
+            for (const i64 row : front) {
+                met[size_t(row)] = 1;
+                for (i64 p = ends[size_t(row)]; p < ends[size_t(row + 1)]; ++p)
+                    if (!std::exchange(met[size_t(neighbours[size_t(p)])], 1)) next.push_back(neighbours[size_t(p)]);
+            }
+        }
+    return true;
 }
 
 template <class T> Pairs<T> solve_by_products(Operator<T>& op, const Request& request)
@@ -56,7 +93,10 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         }
         return pairs.outcome == VOK_EV_CONVERGED && !is_doubtful(pairs, request);
     };
-    if (request.largest && products_suffice(restarts_for_largest)) return pairs;
+    const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
+    const bool is_net = !request.largest && has_products && !has_small_separators(op.a.triangle());
+    const i64 first_restarts = request.largest ? restarts_for_largest : is_net ? restarts_for_nets : 0;
+    if (first_restarts > 0 && products_suffice(first_restarts)) return pairs;
 
     // What single precision can't do at once is left to double precision.
     if constexpr (std::is_same_v<T, float>) {
@@ -67,7 +107,6 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
             const double columns = double(request.basis_size(op.order()));
             const double restart = double(op.order()) * columns * columns;
             const double worth = inverse.factor().operations() / restart / speed_of_factor;
-            const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
             if (has_products && worth >= double(least_restarts) && products_suffice(i64(worth))) return pairs;
             try {
                 return inverse.solve(pairs);
