@@ -102,17 +102,17 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
     if constexpr (std::is_same_v<T, float>) {
         throw Failure{VOK_SPARSE_INTERNAL_ERROR};
     } else {
-        ShiftedInverse<T> inverse(op, request);
-        if (fits_memory(inverse.factor().bytes())) {
-            const double columns = double(request.basis_size(op.order()));
-            const double restart = double(op.order()) * columns * columns;
-            const double worth = inverse.factor().operations() / restart / speed_of_factor;
-            if (has_products && worth >= double(least_restarts) && products_suffice(i64(worth))) return pairs;
-            try {
+        try {
+            ShiftedInverse<T> inverse(op, request);
+            if (fits_memory(inverse.factor().bytes())) {
+                const double columns = double(request.basis_size(op.order()));
+                const double restart = double(op.order()) * columns * columns;
+                const double worth = inverse.factor().operations() / restart / speed_of_factor;
+                if (has_products && worth >= double(least_restarts) && products_suffice(i64(worth))) return pairs;
                 return inverse.solve(pairs);
-            } catch (const Failure& failure) {
-                if (failure.status != VOK_SPARSE_NO_MEMORY) throw;
             }
+        } catch (const Failure& failure) {
+            if (failure.status != VOK_SPARSE_NO_MEMORY) throw;
         }
     }
     return solve_by_products(op, request);
