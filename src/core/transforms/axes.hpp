@@ -85,7 +85,12 @@ public:
     template <class From, class To, class Make, class Body>
     void each_group(Team team, From* x, To* y, i64 width, const Make& make_workspace, const Body& body) const
     {
-        const i64 neighbours = axes_[0].length, groups = ceil_div(neighbours, width);
+        const i64 neighbours = axes_[0].length;
+        if (lines() == neighbours && neighbours <= width) {  // few short lines are over in the time of some divisions
+            if (neighbours > 0) body(input(x), output(y), neighbours, make_workspace().data());
+            return;
+        }
+        const i64 groups = ceil_div(neighbours, width);
         team.share(groups * rows_, width * along_.length, [&](i64 first, i64 last) {
             auto workspace = make_workspace();
             for (i64 item = first; item < last; ++item) {

@@ -11,8 +11,8 @@ namespace {
 // The blocks of all lanes together stay in the second cache.
 constexpr i64 most_bytes = 512 << 10;
 
-// Complex rows that are multiples of the lanes fill these by themselves. Larger blocks of them only go side by side
-// where they use more than half of all lanes.
+// Complex rows of adjoining values that are multiples of the lanes fill these by themselves. Larger blocks of them only
+// go side by side where they use more than half of all lanes.
 constexpr double least_filled = 0.6;
 
 }  // namespace
@@ -53,8 +53,9 @@ template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64
         if (node->length > most_points / points || has_large_factor(node->length)) return false;
         points *= node->length;
     }
+    const bool rows_fill = !real && top.in_stride == 1 && top.out_stride == 1 && top.length % lanes == 0;
     const double filled = double(top.count) / double(round_up(top.count, lanes));
-    if (!real && top.length % lanes == 0 && points > lanes * lanes && filled < least_filled) return false;
+    if (rows_fill && points > lanes * lanes && filled < least_filled) return false;
     return (top.in_stride == 1 || top.in_distance == 1) && (top.out_stride == 1 || top.out_distance == 1);
 }
 

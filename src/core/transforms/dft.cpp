@@ -119,7 +119,7 @@ void transform_axis(const vok_dft_node& node, Team team, Direction direction, co
             engine.single->run(own, direction, scale, lines...);
         });
     const Sweep<R> sweep{*engine.plan, direction, scale};
-    const i64 width = sweep.width(set.input(x), set.output(y));
+    const i64 width = sweep.width(set.input(x), set.output(y), set.lines());
     set.each_group(
         team, x, y, width, [&] { return Workspace<R>(sweep.room(width)); },
         [&](auto from, auto to, i64 count, R* workspace) { sweep.run(from, to, 0, count, workspace); });
@@ -146,19 +146,14 @@ void transform_real_groups(const vok_dft_node& top, const LineSet& set, Directio
     const RealPlan<R>& plan = *engine_of<R>(top).real_plan;
     const R scale = scale_of<R>(top, direction);
     const i64 lanes = plan.lanes(), room = plan.room(), n = top.length, spectrum = packed ? n : n / 2 + 1;
-    const i64 width = lines_at_once<R>(n, lanes, room, set.input(x), set.output(y));
+    const i64 groups = groups_at_once<R>(n, lanes, room, set.input(x), set.output(y), set.lines());
     set.each_group(
-        {top.hooks}, x, y, width, [&] { return Workspace<R>(width / lanes * room); },
+        {top.hooks}, x, y, groups * lanes, [&] { return Workspace<R>(groups * room); },
         [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
-            i64 taken = 0;
             if constexpr (!is_complex<From>)
-                if (forward) taken = run_short_forward(plan, scale, from, to, count);
+                if (forward && run_short_forward(plan, scale, from, to, count)) return;
             if constexpr (!is_complex<To>)
-                if (!forward) taken = run_short_backward(plan, scale, from, to, count);
-            if (taken == count) return;
-            from = from.from(taken);
-            to = to.from(taken);
-            count -= taken;
+                if (!forward && run_short_backward(plan, scale, from, to, count)) return;
             // One Vector on, all values of a packed spectrum but the first stand where their points have them.
             const i64 shift = packed && !forward ? lanes : 0;
             Groups<R>{workspace + shift, lanes, room}.load(forward ? n : spectrum, from, count);
@@ -383,7 +378,7 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
             if (node != &first_dimension(*top, real)) continue;
             if (Blocks<R>::suits(*node, real, lanes))
                 engine.blocks.emplace(*node, real, lanes);
-            else if (SingleBlock<R>::suits(*node, real, lanes, engine.single || engine.real_single))
+            else if (SingleBlock<R>::suits(*node, real, lanes))
                 engine.single_block.emplace(*node, real);
         }
     });

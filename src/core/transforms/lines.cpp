@@ -12,19 +12,23 @@ namespace {
 // A line is far when it spreads over more memory than this: it doesn't stay in the cache until its neighbour's turn.
 constexpr i64 far_bytes = 64 << 10;
 
-// Far neighbours share the way: so many bytes are fetched from each place, as long as all fit into the second cache.
+// Far neighbours share the way: so many bytes are fetched from each place. Half as many are where all of these wouldn't
+// fit into the first cache, as long as they fit into the second one.
 constexpr i64 band_bytes = 512, cached_bytes = 512 << 10;
 template <class T> constexpr i64 band_lines = band_bytes / i64(sizeof(T));
 
 // No processor foresees steps across pages: each place is asked for so many steps before its turn.
 constexpr i64 steps_ahead = 12;
 
+// A single group, such as one of blocks, only gains by that where its places aren't in the third cache.
+constexpr i64 shared_cache_bytes = 4 << 20;
+
 // What holds one value of each line of a group.
 template <class P, class T> using Register = std::conditional_t<is_complex<T>, P, typename P::Vector>;
 
-template <class T> bool is_far(i64 n, const Lines<T>& lines)
+template <class T> bool is_far(i64 n, const Lines<T>& lines, i64 near_bytes = far_bytes)
 {
-    return lines.distance == 1 && n * std::abs(lines.step) * i64(sizeof(T)) > far_bytes;
+    return lines.distance == 1 && n * std::abs(lines.step) * i64(sizeof(T)) > near_bytes;
 }
 
 // Inline, or the compiler takes out the calls: they have no result.
@@ -80,14 +84,17 @@ void store_tiles(i64 n, const VectorOf& vector, R* x, i64 distance, i64 count)
 // Calls move(k, group, place, distance, lines) for each point of each group, with constants in the usual cases.
 template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& lines, i64 count, const Move& move)
 {
-    if (!is_far(n, lines)) {
-        const i64 whole = lines.distance == 1 ? count - count % P::lanes : 0;
-        for (i64 line = 0; line < whole; line += P::lanes)
-            for (i64 k = 0; k < n; ++k) move(k, line / P::lanes, lines.x + line + k * lines.step, 1, P::lanes);
-        for (i64 line = whole; line < count; line += P::lanes)
-            for (i64 k = 0; k < n; ++k)
-                move(k, line / P::lanes, lines.from(line).x + k * lines.step, lines.distance,
-                     std::min(P::lanes, count - line));
+    if (!is_far(n, lines, count <= P::lanes ? shared_cache_bytes : far_bytes)) {
+        for (i64 line = 0; line < count; line += P::lanes) {
+            const i64 group = line / P::lanes, filled = std::min(P::lanes, count - line);
+            const Lines<T> own = lines.from(line);
+            if (own.distance != 1)
+                for (i64 k = 0; k < n; ++k) move(k, group, own.x + k * own.step, own.distance, filled);
+            else if (filled == P::lanes)
+                for (i64 k = 0; k < n; ++k) move(k, group, own.x + k * own.step, 1, P::lanes);
+            else
+                for (i64 k = 0; k < n; ++k) move(k, group, own.x + k * own.step, 1, filled);
+        }
         return;
     }
     const i64 band = std::min(band_lines<T>, count);
@@ -112,11 +119,13 @@ template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& l
 }  // namespace
 
 template <class R, class From, class To>
-i64 lines_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to)
+i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count)
 {
+    if (count <= lanes) return 1;
+    const i64 bytes = room * i64(sizeof(R)), fitting = stack_bytes / bytes, band = band_lines<From> / lanes;
     const bool far = is_far(n, from) || is_far(n, to);
-    const i64 fitting = (far ? cached_bytes : stack_bytes) / (room * i64(sizeof(R)));
-    return std::max<i64>(1, far ? std::min(fitting, band_lines<From> / lanes) : fitting) * lanes;
+    const i64 groups = !far ? fitting : band <= fitting ? band : std::min(band / 2, cached_bytes / bytes);
+    return std::max<i64>(1, groups);
 }
 
 template <class R> template <class T> void Groups<R>::load(i64 n, const Lines<T>& lines, i64 count) const
@@ -188,9 +197,9 @@ template <class R> void Turns<R>::apply(const Plan<R>& plan, Direction direction
     });
 }
 
-template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to) const
+template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to, i64 lines) const
 {
-    return lines_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to);
+    return groups_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to, lines) * plan.lanes();
 }
 
 template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lanes() * plan.room(); }
@@ -198,10 +207,7 @@ template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lan
 template <class R>
 void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const
 {
-    const i64 taken = turns ? 0 : run_short_lines(plan, direction, scale, from.from(first), to.from(first), count);
-    if (taken == count) return;
-    first += taken;
-    count -= taken;
+    if (!turns && run_short_lines(plan, direction, scale, from.from(first), to.from(first), count)) return;
     const Groups<R> groups{workspace, plan.lanes(), plan.room()};
     groups.load(plan.length(), from.from(first), count);
     plan.run(workspace, ceil_div(count, groups.lanes));
@@ -212,7 +218,7 @@ void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 co
 
 template <class R> void Sweep<R>::run(Team team, const Complexes& from, const Complexes& to, i64 lines) const
 {
-    const i64 at_once = width(from, to);
+    const i64 at_once = width(from, to, lines);
     team.share(ceil_div(lines, at_once), at_once * plan.length(), [&](i64 first, i64 last) {
         Workspace<R> workspace(room(at_once));
         for (i64 line = first * at_once; line < last * at_once; line += at_once)
@@ -227,7 +233,7 @@ LINES(float, float)
 LINES(float, Complex<float>)
 LINES(double, double)
 LINES(double, Complex<double>)
-#define AT_ONCE(R, From, To) template i64 lines_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&);
+#define AT_ONCE(R, From, To) template i64 groups_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&, i64);
 AT_ONCE(float, float, float)
 AT_ONCE(float, float, Complex<float>)
 AT_ONCE(float, Complex<float>, float)

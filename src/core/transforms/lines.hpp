@@ -30,9 +30,9 @@ template <class R> struct Groups {
     template <class T> void store(i64 n, const i64* order, R scale, const Lines<T>& lines, i64 count) const;
 };
 
-// How many lines of n values to load at once, in groups of so many lanes and so much room.
+// How many groups of `count` lines of n values to load at once, each with so many lanes and so much room.
 template <class R, class From, class To>
-i64 lines_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to);
+i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count);
 
 // What comes between the two sweeps of a long transform: point k of line j is multiplied by the power j * k of
 // the whole length's root of unity.
@@ -57,8 +57,8 @@ template <class R> struct Sweep {
     R scale = 1;
     const Turns<R>* turns = nullptr;
 
-    // How many lines to take at once, and the workspace for them.
-    i64 width(const Complexes& from, const Complexes& to) const;
+    // How many of these lines to take at once, and the workspace for them.
+    i64 width(const Complexes& from, const Complexes& to, i64 lines) const;
     i64 room(i64 width) const;
 
     // Transforms `count` lines from `first` on, no more than the workspace has room for.

@@ -7,15 +7,15 @@
 
 namespace vok::core::fft {
 
-// Return how many lines they took: none where these are too long or lie otherwise, and else all that fill the lanes.
+// Return whether they took the lines: not where these are too long or lie otherwise.
 template <class R>
-i64 run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Lines<std::complex<R>>& from,
-                    const Lines<std::complex<R>>& to, i64 count);
+bool run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Lines<std::complex<R>>& from,
+                     const Lines<std::complex<R>>& to, i64 count);
 
 // Real lines and their spectra: the complex first halves, or packed real values.
 template <class R, class Spectrum>
-i64 run_short_forward(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Spectrum>& to, i64 count);
+bool run_short_forward(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Spectrum>& to, i64 count);
 template <class R, class Spectrum>
-i64 run_short_backward(const RealPlan<R>& plan, R scale, const Lines<Spectrum>& from, const Lines<R>& to, i64 count);
+bool run_short_backward(const RealPlan<R>& plan, R scale, const Lines<Spectrum>& from, const Lines<R>& to, i64 count);
 
 }  // namespace vok::core::fft

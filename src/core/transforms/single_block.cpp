@@ -23,7 +23,7 @@ template <class T> struct Room {
 
 }  // namespace
 
-template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, bool real, i64 lanes, bool alone)
+template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
 {
     const Lengths lengths = lengths_of(first_dimension(top, false));
     const i64 most = lengths.size() == 2 ? most_points / 2 : most_points;
@@ -33,7 +33,8 @@ template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, bool real
         points *= length;
     }
     if (lengths.size() > 1) return top.count < lanes / 2 || (!real && top.count <= least_points / points);
-    // Side by side, more lines are quicker than these.
+    // Side by side, more lines are quicker than these. Long ones have no neighbours there either.
+    const bool alone = (real && top.length % 2 == 0 ? points / 2 : points) > largest_factor;
     const i64 few = step_count(points) <= 1 ? few_points / points : points <= 32 ? 5 : 2;
     return top.count < lanes / 2 && (alone || top.count <= few);
 }

@@ -8,9 +8,8 @@ namespace vok::core::fft {
 
 template <class R> class SingleBlock {
 public:
-    // Whether they are so short and few that other ways would leave most lanes empty. `alone` tells that a line would
-    // have no neighbours there either.
-    static bool suits(const vok_dft_node& top, bool real, i64 lanes, bool alone);
+    // Whether they are so short and few that other ways would leave most lanes empty.
+    static bool suits(const vok_dft_node& top, bool real, i64 lanes);
 
     SingleBlock(const vok_dft_node& top, bool real);
 
