@@ -92,10 +92,14 @@ template <class I> bool has_arrays(const CooRecord<I>& list)
 }
 template <class I> bool has_values(const CooRecord<I>& list) { return list.nnz == 0 || list.values; }
 
-template <class I> bool is_inside(const CooRecord<I>& list)
+// Whether the first and the last entry lie in the matrix. Those of lists that count from the other base mostly don't.
+template <class I> bool ends_are_inside(const CooRecord<I>& list)
 {
-    return all_below(list.row_indx, list.nnz, list.index_base, list.rows) &&
-           all_below(list.col_indx, list.nnz, list.index_base, list.cols);
+    const auto is_inside = [&](i64 entry) {
+        return all_below(list.row_indx + entry, 1, list.index_base, list.rows) &&
+               all_below(list.col_indx + entry, 1, list.index_base, list.cols);
+    };
+    return list.nnz == 0 || (is_inside(0) && is_inside(list.nnz - 1));
 }
 
 // Whether the first entries lie in front of the arrays, as they do where arrays count from 0 and the caller says 1.
