@@ -11,7 +11,7 @@
 PRESET = release
 BUILD = build/$(PRESET)
 JOBS := $(shell nproc)
-# The shell reads it from the environment, whatever characters it has.
+# The shell reads it from the environment, so that quotes and blanks do no harm. A $ must be doubled for make.
 export PREFIX = /usr/local
 VOK_MPI = ON
 MPI_PACKAGES = $(if $(filter ON,$(VOK_MPI)),mpi)

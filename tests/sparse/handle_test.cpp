@@ -1,6 +1,7 @@
 // What handles own and derive: sorted lines, the diagonal, the kept transpose, the mirrored triangle, hints.
 #include "core/sparse/hints.hpp"
 #include "core/testing.h"
+#include "layer/sparse/arithmetic/exported.hpp"
 #include "layer/sparse/diag.hpp"
 #include "layer/sparse/mirror.hpp"
 #include "sparse/matrices.hpp"
@@ -404,56 +405,93 @@ TEST(SparseProperties, FlagsAndArrays)
     EXPECT_EQ(api::copy_sparse_matrix(coo.get()), VOK_SPARSE_NOT_SUPPORTED);
 }
 
-// Handles whose arrays count from the other base than the one that the caller names.
+// Handles over arrays that count from 0 where the caller says 1: using them would read in front of the arrays.
 TEST(SparseProperties, ArraysThatCountFromAnotherBase)
 {
-    for (const i32 base : {0, 1}) {
-        SCOPED_TRACE(base);
-        std::vector<i32> starts{0, 2, 2, 3}, indices{0, 2, 2};
-        for (auto* array : {&starts, &indices})
-            for (i32& number : *array) number += 1 - base;
-        std::vector<double> values{1, 2, 3};
-        Handle<i32>* none = nullptr;
-        EXPECT_EQ(api::create_csr(as<double>, &none, base, 3, 3, &starts[0], &starts[1], indices.data(), values.data()),
-                  VOK_SPARSE_INVALID_VALUE);
-        EXPECT_EQ(api::create_csc(as<double>, &none, base, 3, 3, &starts[0], &starts[1], indices.data(), values.data()),
-                  VOK_SPARSE_INVALID_VALUE);
-        EXPECT_EQ(api::create_bsr(as<double>, &none, base, VOK_SPARSE_ROW_MAJOR, 3, 3, 1, &starts[0], &starts[1],
-                                  indices.data(), values.data()),
-                  VOK_SPARSE_INVALID_VALUE);
-        EXPECT_EQ(none, nullptr);
-
-        const auto handle = owned<i32>([&](auto dest) {
-            return api::create_csr(as<double>, dest, 1 - base, 3, 3, &starts[0], &starts[1], indices.data(),
-                                   values.data());
-        });
-        EXPECT_EQ(api::set_csr_data_arrays(as<double>, handle.get(), 0, 0, 0, base, &starts[0], &starts[1],
-                                           indices.data(), values.data()),
-                  VOK_SPARSE_INVALID_VALUE);
-        EXPECT_EQ(handle->matrix->index_base, 1 - base);
-
-        // Of single entries, products look at all indices.
-        const auto list = owned<i32>([&](auto dest) {
-            return api::create_coo(as<double>, dest, 1 - base, 3, 3, 3, indices.data(), indices.data(), values.data());
-        });
-        std::vector<double> x{1, 1, 1}, y{7, 7, 7};
-        const auto multiply = [&] {
-            return api::mv(as<double>, VOK_SPARSE_NON_TRANSPOSE, 1, list.get(), general, x.data(), 0, y.data());
-        };
-        EXPECT_EQ(multiply(), VOK_SPARSE_SUCCESS);
-        const std::vector<double> before = y;
-        ASSERT_EQ(api::set_coo_data_arrays(as<double>, list.get(), 0, 0, 0, base, indices.data(), indices.data(),
-                                           values.data()),
-                  VOK_SPARSE_SUCCESS);
-        EXPECT_EQ(multiply(), VOK_SPARSE_INVALID_VALUE);
-        EXPECT_EQ(y, before);
-    }
-    // Zeros are no entries, whatever the base.
-    std::vector<i32> zeros(4);
-    owned<i32>([&](auto dest) {
-        return api::create_csr(as<double>, dest, 1, 3, 3, &zeros[0], &zeros[1], static_cast<i32*>(nullptr),
-                               static_cast<double*>(nullptr));
+    std::vector<i32> starts{0, 0, 2, 3}, indices{0, 2, 2};
+    std::vector<double> values{1, 2, 3}, x(3, 1), y(3, 7), square(9);
+    Handle<i32>* none = nullptr;
+    const vok_sparse_descr lower = triangular(VOK_SPARSE_LOWER, VOK_SPARSE_UNIT);
+    const auto right = owned<i32>([&](auto dest) {
+        return api::create_csr(as<double>, dest, 0, 3, 3, &starts[0], &starts[1], indices.data(), values.data());
     });
+    constexpr i32 plain = VOK_SPARSE_NON_TRANSPOSE, by_rows = VOK_SPARSE_ROW_MAJOR;
+    const std::pair<const char*, std::function<i32(Handle<i32>*)>> compressed_uses[] = {
+        {"trsv", [&](auto a) { return api::trsv(as<double>, plain, 1, a, lower, x.data(), y.data()); }},
+        {"order", [&](auto a) { return api::order(a); }},
+        {"transpose", [&](auto a) { return api::transposeMatrix(a, VOK_SPARSE_TRANSPOSE); }},
+        {"copy", [&](auto a) { return api::copy(a, general, &none); }},
+        {"columns", [&](auto a) { return api::convert_csc(a, plain, &none); }},
+        {"entries", [&](auto a) { return api::convert_coo(a, plain, &none); }},
+        {"blocks", [&](auto a) { return api::convert_bsr(a, 3, by_rows, plain, &none); }},
+        {"add", [&](auto a) { return api::add(as<double>, plain, a, 1, right.get(), &none); }},
+        {"syrkd", [&](auto a) { return api::syrkd(as<double>, plain, a, 1, 0, square.data(), by_rows, 3); }},
+    };
+    const std::pair<const char*, std::function<i32(Handle<i32>*)>> uses[] = {
+        {"mv", [&](auto a) { return api::mv(as<double>, plain, 1, a, general, x.data(), 0, y.data()); }},
+        {"mm",
+         [&](auto a) {
+             return api::mm(as<double>, plain, 1, a, general, VOK_SPARSE_COLUMN_MAJOR, x.data(), 1, 3, 0, y.data(), 3);
+         }},
+        {"rows", [&](auto a) { return api::convert_csr(a, plain, &none); }},
+    };
+    const auto expect_refusal = [&](const auto& table, Handle<i32>* a) {
+        for (const auto& [name, use] : table) EXPECT_EQ(use(a), VOK_SPARSE_INVALID_VALUE) << name;
+    };
+    const auto rows = owned<i32>([&](auto dest) {
+        return api::create_csr(as<double>, dest, 1, 3, 3, &starts[0], &starts[1], indices.data(), values.data());
+    });
+    expect_refusal(uses, rows.get());
+    expect_refusal(compressed_uses, rows.get());
+    const auto list = owned<i32>([&](auto dest) {
+        return api::create_coo(as<double>, dest, 1, 3, 3, 3, indices.data(), indices.data(), values.data());
+    });
+    expect_refusal(uses, list.get());
+    EXPECT_EQ(none, nullptr);
+    EXPECT_EQ(y, std::vector<double>(3, 7));
+}
+
+// A handle may be made first and its arrays filled later: whatever they hold till then doesn't matter.
+TEST(SparseProperties, ArraysFilledAfterCreation)
+{
+    struct Case {
+        const char* before;
+        i32 base;
+        std::vector<i32> starts, indices;
+    };
+    const Case cases[] = {
+        {"nothing", 0, {-1, -1, -1}, {-1, -1, -1}},
+        {"a matrix that counted from 0", 1, {0, 1, 2}, {0, 1, 0}},
+        {"rubbish", 0, {1, 7, 2'000'000'000}, {9, -9, 9}},
+        {"the starts of a slice, but no columns", 0, {1, 2, 3}, {-1, -1, -1}},
+    };
+    for (Case now : cases)
+        for (const bool set : {false, true}) {
+            SCOPED_TRACE(testing::Message() << now.before << (set ? ", set" : ""));
+            std::vector<double> values{5, 6, 7}, x{1, 10}, y(2);
+            const auto handle = owned<i32>([&](auto dest) {
+                return api::create_csr(as<double>, dest, now.base, 2, 2, &now.starts[0], &now.starts[1],
+                                       now.indices.data(), values.data());
+            });
+            if (set) {
+                ASSERT_EQ(api::set_csr_data_arrays(as<double>, handle.get(), 0, 0, 0, now.base, &now.starts[0],
+                                                   &now.starts[1], now.indices.data(), values.data()),
+                          VOK_SPARSE_SUCCESS);
+            }
+            // Rows behind the first entry, as in a slice.
+            now.starts = {now.base + 1, now.base + 2, now.base + 3};
+            now.indices = {-9, now.base + 1, now.base};
+            ASSERT_EQ(api::mv(as<double>, VOK_SPARSE_NON_TRANSPOSE, 1, handle.get(), general, x.data(), 0, y.data()),
+                      VOK_SPARSE_SUCCESS);
+            EXPECT_EQ(y, (std::vector<double>{60, 7}));
+        }
+    // Of a pattern, columns may come later as well; and zeros are no entries, whatever the base.
+    std::vector<i32> starts{1, 3, 5}, zeros(3);
+    for (const auto& [base, array] : {std::pair(0, &starts), {1, &zeros}})
+        owned<i32>([&](auto dest) {
+            return api::create_csr(as<double>, dest, base, 2, 5, &(*array)[0], &(*array)[1], static_cast<i32*>(nullptr),
+                                   static_cast<double*>(nullptr));
+        });
 }
 
 TEST(SparseHints, CountOnceTheyArePrepared)

@@ -19,14 +19,13 @@ i32 create_lines(Handle<I>** dest, Format format, i32 indexing, i32 block_layout
     auto handle = new_handle<I>(value_type_of<T>, format, rows, cols);
     if (!handle) return VOK_SPARSE_NO_MEMORY;
     FormatRecord<I>& record = *handle->matrix;
-    const Extent size = extent(record, format);
-    if (!can_count_from(indexing, starts, ends, indices, size)) return VOK_SPARSE_INVALID_VALUE;
+    const i64 lines = extent(record, format).lines;
     record.index_base = I(indexing);
     record.block_size = block_size;
     record.block_layout = block_layout == VOK_SPARSE_ROW_MAJOR ? row_major : column_major;
     record.owns_arrays = 0;
     record.three_array = starts && ends == starts + 1;
-    record.nnz = ends && size.lines > 0 ? ends[size.lines - 1] - record.index_base : 0;
+    record.nnz = ends && lines > 0 ? ends[lines - 1] - record.index_base : 0;
     record.rows_start = starts;
     record.rows_end = ends;
     record.col_indx = indices;

@@ -92,25 +92,27 @@ template <class I> bool has_arrays(const CooRecord<I>& list)
 }
 template <class I> bool has_values(const CooRecord<I>& list) { return list.nnz == 0 || list.values; }
 
-template <class I> bool is_inside(const CooRecord<I>& list)
+// Whether the first and the last entry lie in the matrix. Those of lists that count from the other base mostly don't.
+template <class I> bool ends_are_inside(const CooRecord<I>& list)
 {
-    return all_below(list.row_indx, list.nnz, list.index_base, list.rows) &&
-           all_below(list.col_indx, list.nnz, list.index_base, list.cols);
+    const auto is_inside = [&](i64 entry) {
+        return all_below(list.row_indx + entry, 1, list.index_base, list.rows) &&
+               all_below(list.col_indx + entry, 1, list.index_base, list.cols);
+    };
+    return list.nnz == 0 || (is_inside(0) && is_inside(list.nnz - 1));
 }
 
-// False for arrays that count from 0 where the caller says 1, and for nearly all where it is the other way round. The
-// usual ones, whose first line starts at the base, take no time.
-template <class I> bool can_count_from(i64 base, const I* starts, const I* ends, const I* indices, Extent size)
+// Whether the first entries lie in front of the arrays, as they do where arrays count from 0 and the caller says 1.
+// The other way round, they can't be told from some of the lines of a larger matrix.
+template <class I> bool starts_too_early(i64 base, const I* starts, const I* ends, i64 lines)
 {
-    if (!starts || size.lines == 0) return true;
-    const bool three_arrays = ends == starts + 1;
-    if (three_arrays && starts[0] == base) return true;
-    I before = 0;  // whether a line has entries in front of the arrays
-    for (i64 line = 0; line < size.lines; ++line) before |= I((starts[line] < base) & (starts[line] < ends[line]));
-    if (before) return false;
-    // If they count from 1 and the caller says 0, the last entry lies behind the arrays, and an index is too large.
-    const i64 entries = three_arrays && base == 0 && starts[0] == 1 ? i64(ends[size.lines - 1]) - 1 : 0;
-    return entries < 2 || all_below(indices + 1, entries - 1, base, size.width);
+    if (lines == 0 || starts[0] >= base) return false;
+    return starts[0] < ends[ends == starts + 1 ? lines - 1 : 0];  // an empty line may start anywhere
+}
+
+template <class I> bool starts_too_early(const FormatRecord<I>& record, i64 lines)
+{
+    return starts_too_early(record.index_base, record.rows_start, record.rows_end, lines);
 }
 
 // Gives an empty record arrays for this many lines and entries, in three-array form.

@@ -85,26 +85,42 @@ private:
     Pack<T, width> sums_[count];
 };
 
-// Whether neighbouring rows take from rows of B that lie far apart, so that the processor can't foresee them.
-template <class T, class I> bool is_scattered(const Csr<T, I>& a, i64 first, i64 last)
+// The rows that one line of a view stands for: 1, or the order of its blocks.
+template <class View> i64 line_height(const View& a)
 {
-    constexpr i64 near = 64, samples = 4;
-    i64 far = 0;
-    for (i64 row = first + 1; row < std::min(last, first + 1 + samples); ++row)
-        if (a.begin(row - 1) < a.end(row - 1) && a.begin(row) < a.end(row))
-            far += std::abs(i64(a.indices[a.end(row) - 1]) - a.indices[a.end(row - 1) - 1]) > near;
-    return 2 * far > samples;
+    if constexpr (is_bsr<View>) return a.block;
+    return 1;
+}
+
+// Whether lines mostly take from places in B that the line before them doesn't come near, so that neither the caches
+// nor the processor's foresight help. Some entries of some lines tell, in whatever order they are stored.
+template <class View> bool is_scattered(const View& a, i64 first, i64 last, i64 samples)
+{
+    constexpr i64 near = 64, entries_of_line = 4;
+    const i64 reach = near / line_height(a), step = std::max<i64>((last - first) / samples, 1);
+    i64 far = 0, seen = 0;
+    for (i64 line = first + 1; line < last; line += step) {
+        const auto *const before = a.indices + a.begin(line - 1), *const before_end = a.indices + a.end(line - 1);
+        if (before >= before_end) continue;
+        const i64 apart = std::max<i64>((a.end(line) - a.begin(line)) / entries_of_line, 1);
+        for (i64 entry = a.begin(line); entry < a.end(line); entry += apart, ++seen) {
+            const i64 index = a.indices[entry];
+            far += std::none_of(before, before_end, [&](i64 other) { return std::abs(other - index) <= reach; });
+        }
+    }
+    return 2 * far > seen;
 }
 
 template <int width, int count, class T, class I>
 void multiply_group(const Csr<T, I> a, i64 first, i64 last, const Operands<T> to)
 {
-    constexpr i64 entries_ahead = 512, rows_of_b_ahead = 32, line = 64 / sizeof(T);
+    constexpr i64 entries_ahead = 512, rows_of_b_ahead = 32, line = 64 / sizeof(T), samples = 4;
     const T* const b = to.b - a.base * to.ldb;
     // Indices may be read as far as some row has entries.
     const i64 final_row = a.rows - 1;
-    const i64 foreseen =
-        is_scattered(a, first, last) && a.begin(final_row) < a.end(final_row) ? a.end(final_row) - rows_of_b_ahead : 0;
+    const i64 foreseen = is_scattered(a, first, last, samples) && a.begin(final_row) < a.end(final_row)
+                             ? a.end(final_row) - rows_of_b_ahead
+                             : 0;
     for (i64 row = first; row < last; ++row) {
         RowSums<T, width, count> sums(to.n), others(to.n);  // two, so that neighbours don't wait for each other
         i64 p = a.begin(row);
@@ -191,13 +207,6 @@ template <class T, class I> void multiply_down_columns(const Bsr<T, I>& a, i64 f
         add_block_product<T>(a, Form(), first, last, to.alpha, {to.b + column * to.ldb, 1, to.ldb},
                              {to.c + column * to.ldc - first * a.block, 1, to.ldc}, width);
     });
-}
-
-// The rows that one line of a view stands for: 1, or the order of its blocks.
-template <class View> i64 line_height(const View& a)
-{
-    if constexpr (is_bsr<View>) return a.block;
-    return 1;
 }
 
 // The rows, or rows of blocks, from `first` up to `last`. C starts with the first of them.

@@ -14,6 +14,7 @@ template <class T, class I> i32 do_order(Handle<I>* matrix)
     if (matrix->value_type != value_type_of<T>) return VOK_SPARSE_INTERNAL_ERROR;
     const i64 lines = extent(*matrix->matrix, matrix->format).lines;
     if (!has_arrays(*matrix->matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
+    if (starts_too_early(*matrix->matrix, lines)) return VOK_SPARSE_INVALID_VALUE;
     // Not by the record's flag: the arrays may have got other entries since.
     if (are_sorted(*matrix->matrix, lines)) return VOK_SPARSE_SUCCESS;
     matrix->forget_positions();
@@ -126,7 +127,6 @@ i32 set_lines(Handle<I>& matrix, Format format, I is_sycl_cpu, I owns_arrays, I 
 {
     if (matrix.format == coo) return VOK_SPARSE_NOT_SUPPORTED;
     FormatRecord<I>& record = *matrix.matrix;
-    if (!can_count_from(index_base, starts, ends, indices, extent(record, format))) return VOK_SPARSE_INVALID_VALUE;
     matrix.forget_derived();
     release_arrays(record, {record.rows_start, record.col_indx, record.values}, {starts, indices, values});
     record.is_sycl_cpu = is_sycl_cpu;

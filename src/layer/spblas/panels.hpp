@@ -30,26 +30,15 @@ template <class T> constexpr i64 narrowest_panel = 32 / sizeof(T);
 // the cache pays for any matrix.
 constexpr i64 most_panel_bytes = 20 << 20, cached_panel_bytes = 4 << 20;
 
-// Whether the rows take from places in B that the rows before them didn't come near.
-template <class View> bool is_scattered(const View& a)
-{
-    constexpr i64 samples = 16, near = 64;
-    const i64 lines = a.rows / line_height(a), step = std::max<i64>(lines / samples, 1);
-    i64 far = 0, seen = 0;
-    for (i64 line = 1; line < lines; line += step) {
-        if (a.begin(line - 1) >= a.end(line - 1) || a.begin(line) >= a.end(line)) continue;
-        const i64 distance = i64(a.indices[a.end(line) - 1]) - a.indices[a.end(line - 1) - 1];
-        far += std::abs(distance) * line_height(a) > near;
-        ++seen;
-    }
-    return 2 * far > seen;
-}
+using core::sparse::is_scattered;
+constexpr i64 samples = 16;  // lines of a matrix that tell whether it is scattered
 
 // Whether a group of columns, with numbers needed from all over, is too large for the caches that hold a single one.
 template <class T, class View> bool columns_crowd(const View& a)
 {
     constexpr i64 most_bytes = 16 << 20;
-    return a.columns * core::sparse::columns_in_group * i64(sizeof(T)) > most_bytes && is_scattered(a);
+    return a.columns * core::sparse::columns_in_group * i64(sizeof(T)) > most_bytes &&
+           is_scattered(a, 0, a.rows, samples);
 }
 
 // How many columns a product takes at a time, and whether B is copied for that.
@@ -70,7 +59,9 @@ template <class View, class T> Panels choose_panels(const View& a, const Operand
     // Threads have a cache each, which together hold more, and a copy must go from one to the others.
     constexpr i64 cache_of_thread = 3 << 20, many_uses = 64;
     if (threads > 1 && uses < many_uses && a.columns * to.n * i64(sizeof(T)) < threads * cache_of_thread) return whole;
-    const bool scattered = is_scattered(a);
+    // A copy of the usual size stays in the cache for few columns, wherever the rows take from.
+    const bool scattered =
+        a.columns * widest_panel<T> * i64(sizeof(T)) > cached_panel_bytes && is_scattered(a, 0, lines, samples);
     const i64 most = scattered ? most_panel_bytes : cached_panel_bytes;
     i64 width = widest_panel<T>;
     const auto bytes = [&] { return a.columns * width * i64(sizeof(T)); };

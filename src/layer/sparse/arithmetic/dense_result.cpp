@@ -77,6 +77,7 @@ i32 prepare_factor(Handle<I>*& a, i32 operation, uint32_t value_type, std::uniqu
     const i64 lines = extent(*a->matrix, a->format).lines;
     if (!has_values(*a->matrix, lines) || a->value_type != value_type) return VOK_SPARSE_NOT_SUPPORTED;
     if (!has_arrays(*a->matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
+    if (starts_too_early(*a->matrix, lines)) return VOK_SPARSE_INVALID_VALUE;
     const i32 status = prepare_operation(a, operation, clone);
     return status == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
 }
