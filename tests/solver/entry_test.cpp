@@ -595,8 +595,7 @@ TEST(Entry, RefusesAPtThatWasNeverSet)
     const Word contents[] = {[](const SolverCaller&, i64 k) { return uintptr_t(k + 1); },
                              [](const SolverCaller&, i64) { return ~uintptr_t(0); },
                              [](const SolverCaller& c, i64 k) { return uintptr_t(&c.pt[k]); },
-                             [](const SolverCaller&, i64 k) { return uintptr_t(k < 2 ? -1 : 0); },
-                             [](const SolverCaller&, i64 k) { return uintptr_t(k == 40); }};
+                             [](const SolverCaller&, i64 k) { return uintptr_t(k < 2 ? -1 : 0); }};
     const SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 3, 3);
     for (const Word& word : contents) {
         SolverCaller solver;
@@ -621,6 +620,10 @@ TEST(Entry, RefusesAPtThatWasNeverSet)
         solver.msglvl = 0;
         expect_solved(solver, a);
     }
+
+    SolverCaller solver;
+    std::fill(solver.pt + 2, solver.pt + 64, &solver);
+    expect_solved(solver, a);
 }
 
 TEST(Entry, RefusesNullScalarsAndReleasesWithoutThem)

@@ -264,6 +264,14 @@ TEST(JudgedSolve, ARedundantEquationMayBeOffByRounding)
     }
 }
 
+void tie(SparseMatrix& a, i64 i, i64 j, double value)
+{
+    a.rows[i][j] -= value;
+    a.rows[j][i] -= value;
+    a.rows[i][i] += value;
+    a.rows[j][j] += value;
+}
+
 // The pressure in a closed box: what flows into its cells sums up to 0 but for rounding errors. b is what has changed
 // since the last step, and these come from the whole flow.
 TEST(JudgedSolve, AClosedBoxMayLeakByRounding)
@@ -275,6 +283,7 @@ TEST(JudgedSolve, AClosedBoxMayLeakByRounding)
             std::mt19937 bits(side);
             Numbers before(a.n()), b(a.n());
             for (const auto& [from, to] : grid_edges(side, side)) {
+                if (side % 2 == 0) tie(a, from, to, bits() / 4294967296.0);
                 const double flow = bits() / 4294967296.0, change = 1e-6 * (bits() / 4294967296.0);
                 before[from] -= flow;
                 before[to] += flow;
@@ -290,25 +299,26 @@ TEST(JudgedSolve, AClosedBoxMayLeakByRounding)
         }
 }
 
-// Nets of resistors that hardly touch the ground: pivots near the rounding errors are real. A definite factor replaces
-// none, and so knows the voltages.
+// Nets of four resistors that hardly touch the ground: pivots near the rounding errors are real. A definite factor
+// replaces none, and so knows the voltages.
+SparseMatrix floating_nets(i64 nets, double weak, std::mt19937& bits)
+{
+    constexpr i64 size = 4;
+    SparseMatrix a{VOK_PDS_REAL_DEFINITE, decltype(a.rows)(nets * size)};
+    for (i64 i = 0; i < a.n(); ++i) {
+        a.rows[i][i] += 1e-12;
+        tie(a, i, i / size * size + (i + 1) % size, std::pow(10, 3 * (bits() / 4294967296.0)));
+        if (i % size == 0 && i > 0) tie(a, i - 1 - i64(bits() % size), i, weak);
+    }
+    a.rows[0][0] += 1;
+    return a;
+}
+
 TEST(JudgedSolve, FloatingNetsGetTheirVoltages)
 {
-    constexpr i64 nets = 300, size = 4;
     for (unsigned seed = 1; seed <= 10; ++seed) {
-        SparseMatrix a{VOK_PDS_REAL_DEFINITE, decltype(a.rows)(nets * size)};
         std::mt19937 bits(seed);
-        const auto tie = [&](i64 i, i64 j, double value) {
-            a.set(i, j, -value);
-            a.set(i, i, a.rows[i][i] + value);
-            a.set(j, j, a.rows[j][j] + value);
-        };
-        for (i64 i = 0; i < a.n(); ++i) {
-            a.set(i, i, a.rows[i][i] + 1e-12);
-            tie(i, i / size * size + (i + 1) % size, std::pow(10, 3 * (bits() / 4294967296.0)));
-            if (i % size == 0 && i > 0) tie(i - 1 - i64(bits() % size), i, 1e-9);
-        }
-        a.set(0, 0, a.rows[0][0] + 1.0);
+        SparseMatrix a = floating_nets(300, 1e-9, bits);
         Numbers b(a.n()), expected;
         b[bits() % a.n()] = 1e-3;
         for (const int type : {VOK_PDS_REAL_DEFINITE, VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL}) {
@@ -322,6 +332,31 @@ TEST(JudgedSolve, FloatingNetsGetTheirVoltages)
                 << "type " << type << ", seed " << seed;
         }
     }
+}
+
+// What flows into each net is a little more than what flows out. No rounding error may hide that.
+TEST(JudgedSolve, FloatingNetsGetNoOtherVoltagesUnnoticed)
+{
+    for (unsigned seed = 1; seed <= 200; ++seed)
+        for (const i64 nets : {2, 3, 6}) {
+            std::mt19937 bits(seed);
+            SparseMatrix a = floating_nets(nets, 1e-11, bits);
+            Numbers b(a.n());
+            for (i64 i = 0; i < a.n(); i += 4) {
+                b[i] = 1;
+                b[i + 2] = -1 + 1e-10;
+            }
+            for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL}) {
+                a.type = type;
+                SolverCaller solver;
+                solver.pass(a);
+                solver.pass(b);
+                if (solver.call(13) != 0) continue;
+                const double size = largest_difference(a.times(solver.x, 0, true), Numbers(a.n()));
+                EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-13 * size)
+                    << "type " << type << ", seed " << seed << ", " << nets << " nets";
+            }
+        }
 }
 
 // Solutions that are as good as they can be, though their backward error looks bad in some rows.

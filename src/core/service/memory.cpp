@@ -47,11 +47,12 @@ void forbid([[maybe_unused]] const char* first, [[maybe_unused]] const char* end
 
 // The C library hands freed memory back to the system at once, until it has seen a larger block come and go: it then
 // keeps twice that (mallopt(3), M_MMAP_THRESHOLD). A loop over small problems, none of which has such a block, would
-// get all its pages anew each time, and spend most of its time on that. Blocks from 32 MiB on make no difference.
+// get all its pages anew each time, and spend most of its time on that. But each thread may keep as much: 24 MiB here
+// left a program with 32 threads three times the memory, and hardly a loop was faster.
 void keep_freed_memory()
 {
     static const bool done = [] {
-        void* volatile block = std::malloc(size_t(31) << 20);  // volatile, or the compiler drops it
+        void* volatile block = std::malloc(size_t(8) << 20);  // volatile, or the compiler drops it
         std::free(block);
         return true;
     }();

@@ -31,12 +31,8 @@ inline void* seal_of(const void* record)
     return reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(record) ^ 0x9e3779b97f4a7c15);
 }
 
-// Whether it holds a record, or the zeros that it starts with.
-inline bool is_sound(void* const* pt)
-{
-    if (pt[0]) return pt[words_of_pt - 1] == seal_of(pt[0]);
-    return std::all_of(pt, pt + words_of_pt, [](const void* word) { return !word; });
-}
+// Whether it holds a record or none. Some callers set only the first words to 0, and the others tell nothing then.
+inline bool is_sound(void* const* pt) { return !pt[0] || pt[words_of_pt - 1] == seal_of(pt[0]); }
 
 // Phase -1. Returns the status. A pt that was never set holds nothing to free, and may be used from then on.
 inline i32 release(void** pt)

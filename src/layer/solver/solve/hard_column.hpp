@@ -157,17 +157,40 @@ private:
         // forgiven: the noise where x is 0.
         const Real<T> forgiven = system_.units || system_.replaced == 0 ? rounding_errors : epsilon / 100;
         const Array<Real<T>> largest = parts_.largest_beside(b);
+        Array<T> contradiction;
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> r = std::abs(residual_[i]), size = bound_[i] + std::abs(b[i]);
             if (!std::isfinite(r)) return false;
-            if (r <= limit_ * size || r <= underflow) continue;
-            const bool may_be_rounding = r <= forgiven * row_size_[i];
+            if (r <= limit_ * size || r <= underflow || r <= forgiven * row_size_[i]) continue;
             // Rounding may have made equations that follow from each other contradict each other. b may have come from
             // numbers that were far larger.
-            const bool may_be_redundant = r <= half_of_digits * std::min(largest[i], size);
-            if (!may_be_rounding && !may_be_redundant) return false;
+            if (r > half_of_digits * std::min(largest[i], size)) return false;
+            contradiction.resize(n_, T(0));
+            contradiction[i] = residual_[i];
         }
-        return true;
+        return contradiction.empty() || is_singular(contradiction);
+    }
+
+    // Whether rounding errors in the entries of A could be all that keeps it from being singular. The factor, whose
+    // tiny pivots were replaced, answers a contradiction by a c along what A takes to almost 0. But A c is mostly due
+    // to the rounding errors of c. So the factor answers to A c as well, by d, and c - d is judged.
+    bool is_singular(const Array<T>& contradiction) const
+    {
+        const Array<T> zeros(n_, T(0));
+        Array<T> c(n_), d(n_), image(n_), rest(n_);
+        Array<Real<T>> size(n_);
+        if (system_.correct(1, contradiction.data(), c.data()) != status::ok) return false;
+        system_.measure(1, c.data(), zeros.data(), image.data(), size.data(), true);
+        if (system_.correct(1, image.data(), d.data()) != status::ok) return false;
+        system_.measure(1, d.data(), image.data(), rest.data(), size.data(), false);  // A (d - c)
+        for (i64 i = 0; i < n_; ++i) c[i] -= d[i];
+        system_.measure(1, c.data(), zeros.data(), image.data(), size.data(), false);
+        double left = 0, rounding = 0;
+        for (i64 i = 0; i < n_; ++i) {
+            left = std::hypot(left, std::abs(rest[i]) * weight(i));
+            rounding = std::hypot(rounding, epsilon * size[i] * weight(i));
+        }
+        return left < rounding;
     }
 
     MeasuredSystem<T>& system_;
