@@ -46,10 +46,15 @@ template <class T> struct Factor {
           shapes(tree.size()),
           labels(layout.totals().labels),
           stairs(tree.columns.size()),
-          pivot_row(tree.numbers()),
-          r(layout.totals().r),
-          reflectors(layout.totals().reflectors)
+          pivot_row(tree.numbers())
     {
+    }
+
+    // By far the largest arrays wait until it is clear that they are needed.
+    void make_room()
+    {
+        r.resize(layout.totals().r);
+        reflectors.resize(layout.totals().reflectors);
     }
 
     Excess& excess(i64 f)

@@ -82,6 +82,7 @@ public:
     {
         factored_ = singular_ = false;
         factor_.drop_excess();
+        factor_.make_room();
         Tolerances<T> tolerances = tolerant ? tolerances_for(tree_, values) : Tolerances<T>{};
         Array<T> store(factor_.layout.slot_start.back());
         FrontQueue queue(tree_, factor_.layout);
