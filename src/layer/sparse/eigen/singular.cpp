@@ -201,6 +201,18 @@ public:
 
     T size_behind(T value) const override { return value * value; }
 
+    // Leaves of u, which has the rows of C, what is orthogonal to the columns of Q, but for these shares of them:
+    // nothing that C^T takes to more than d. An inverse would blow up the rounding errors along null vectors instead.
+    void take_range_from(T* u, const T* shares, i64 rows) const
+    {
+        Array<T> part(size_t(rows + this->cols), T(0));
+        std::copy_n(u, rows, part.data());
+        Array<T> others = factorization_->shares_of_q(part.data());
+        core::axpy(this->cols, T(-1), shares, 1, others.data(), 1);
+        factorization_->combine_q(others.data(), part.data());
+        core::axpy(rows, T(-1), part.data(), 1, u, 1);
+    }
+
 private:
     // A third of the machine's memory: while it factors, the fronts need room as well.
     static double most_numbers()
@@ -415,19 +427,25 @@ private:
     {
         const i64 k = request_.count, m = c_.rows;
         Subspace<T> images{m};
-        std::optional<Squares<T>> inverse;
+        // What Q has of them: orthonormal vectors but for rounding, of which the smallest values' have least.
+        Subspace<T> shares{c_.cols};
+        Array<T> share(static_cast<size_t>(c_.cols));
         for (i64 i = 0; i < k && values_[size_t(i)] < T(least_value_of_image); ++i) {
-            if (!inverse) inverse.emplace(factorized());
-            inverse->add(vectors_.data() + i * c_.cols,
-                         1 / (values_[size_t(i)] * values_[size_t(i)] + shift<T> * shift<T>));
+            factorized().multiply(vectors_.data() + i * c_.cols, share.data());
+            shares.take_from(share.data());
+            normalize(share.data(), c_.cols);
+            shares.add(share.data());
         }
         Array<T> image(static_cast<size_t>(m));
         for (i64 i = k - 1; i >= 0; --i) {
-            const T value = values_[size_t(i)], *const vector = vectors_.data() + i * c_.cols;
-            c_.multiply(vector, image.data());
+            c_.multiply(vectors_.data() + i * c_.cols, image.data());
             normalize(image.data(), m);
-            for (int tries = 0; value < T(least_value_of_image) && tries < most_tries; ++tries) {
-                if (correct(image.data(), value, vector, *inverse, images)) break;
+            if (i < shares.size()) {
+                share.assign(shares.vectors.data() + i * c_.cols, shares.vectors.data() + (i + 1) * c_.cols);
+                core::scal(c_.cols, values_[size_t(i)] / std::hypot(values_[size_t(i)], shift<T>), share.data(), 1);
+            }
+            for (int tries = 0; i < shares.size() && tries < most_tries; ++tries) {
+                if (correct(image.data(), share.data(), images)) break;
                 random_.fill(image.data(), m);
                 normalize(image.data(), m);
             }
@@ -438,21 +456,11 @@ private:
         return std::move(images.vectors);
     }
 
-    // Takes what belongs to other values out of the unit vector u of this value s:
-    //
-    //     u := u - C inv(C^T C + d^2) (C^T u - s v)
-    //
-    // The inverse is that beside the vectors of small values, along which it has huge rounding errors. False if next to
-    // nothing is left of u.
-    bool correct(T* u, T value, const T* vector, Squares<T>& inverse, const Subspace<T>& others)
+    // Takes what belongs to other values out of the unit vector u. False if next to nothing is left of it.
+    bool correct(T* u, const T* share, const Subspace<T>& others)
     {
-        Array<T> defect(static_cast<size_t>(c_.cols)), part(static_cast<size_t>(c_.rows));
         for (int pass = 0; pass < corrections; ++pass) {
-            c_.multiply_transposed(u, defect.data());
-            core::axpy(c_.cols, -value, vector, 1, defect.data(), 1);
-            inverse.solve_upper(defect.data(), 1);
-            c_.multiply(defect.data(), part.data());
-            core::axpy(c_.rows, T(-1), part.data(), 1, u, 1);
+            factorized().take_range_from(u, share, c_.rows);
             others.take_from(u);
             if (!(length_of(u, c_.rows) > least_part)) return false;
             normalize(u, c_.rows);
