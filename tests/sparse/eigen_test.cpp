@@ -605,6 +605,26 @@ TEST(Eigenvalues, SmallestSingularValuesOfAMatrixWithOneLongRow)
     for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(result.e[i] / other.e[i], 1, 1e-6);
 }
 
+// Its rows join columns far apart, so that a factor would take gigabytes, or minutes. Products are done soon, and
+// obey the limit.
+TEST(Eigenvalues, SmallestSingularValuesOfAScatteredMatrix)
+{
+    constexpr i64 n = 20000;
+    Spectrum problem{{3 * n, n, {}}, {}, {}};
+    const std::vector<double> places = random_values<double>(2 * problem.a.rows, 5);
+    for (i64 i = 0; i < problem.a.rows; ++i) {
+        problem.a.at[{i, i % n}] += 5;
+        for (const i64 k : {2 * i, 2 * i + 1}) problem.a.at[{i, i64(std::abs(places[size_t(k)]) * (n - 1))}] += 1;
+    }
+    const i64 before = peak_of_memory();
+    const Result result = solve(problem, {.k0 = 3, .method = VOK_EV_AUTOMATIC, .side = 'R'});
+    EXPECT_EQ(result.status, VOK_SPARSE_SUCCESS);
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    const Call short_call{.k0 = 3, .method = VOK_EV_AUTOMATIC, .side = 'R', .pm = {{VOK_EV_LIMIT, 2}}};
+    EXPECT_EQ(solve(problem, short_call).pm[VOK_EV_OUTCOME], VOK_EV_LIMIT_REACHED);
+    EXPECT_LT(peak_of_memory() - before, 300);
+}
+
 TEST(Eigenvalues, SingularValuesWhoseSquaresLeaveTheRange)
 {
     for (const auto& [scale, single] : {std::pair{5e-20, true}, {1e25, true}, {1e-160, false}, {1e200, false}})

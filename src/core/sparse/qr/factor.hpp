@@ -46,10 +46,15 @@ template <class T> struct Factor {
           shapes(tree.size()),
           labels(layout.totals().labels),
           stairs(tree.columns.size()),
-          pivot_row(tree.numbers()),
-          r(layout.totals().r),
-          reflectors(layout.totals().reflectors)
+          pivot_row(tree.numbers())
     {
+    }
+
+    // By far the largest arrays wait until it is clear that they are needed.
+    void make_room()
+    {
+        r.resize(layout.totals().r);
+        reflectors.resize(layout.totals().reflectors);
     }
 
     Excess& excess(i64 f)
@@ -332,20 +337,17 @@ private:
     Array<T> matrix_, work_, panels_, spare_;
 };
 
-// Applies the transposed reflectors of a front to y, which has the rows of A. `gathered` has room for the front's.
-template <class T> void apply_front(const Factor<T>& factor, i64 f, T* y, T* gathered)
+// Calls visit(panel, kept) for each panel of a front.
+template <class T, class Visit> void for_panels(const Factor<T>& factor, i64 f, const Visit& visit)
 {
     const Front& front = factor.tree.fronts[f];
     const i64* const stair = &factor.stairs[front.list];
     const i64* const pivot_row = &factor.pivot_row[front.first];
-    const i64* const labels = factor.shapes[f].labels;
     const T* kept = factor.shapes[f].panels;
-    for (i64 i = 0; i < factor.shapes[f].rows; ++i) gathered[i] = y[labels[i]];
-
     i64 j = 0, row = 0;
-    const auto apply = [&](i64 width) {
+    const auto next = [&](i64 width) {
         const Panel panel(j, row, width, stair);
-        apply_panel(panel, kept, gathered);
+        visit(panel, kept);
         kept += panel.numbers();
         j += width;
         row += width;
@@ -354,14 +356,36 @@ template <class T> void apply_front(const Factor<T>& factor, i64 f, T* y, T* gat
         const i64 live =
             std::find(pivot_row + j, pivot_row + std::min(j + pivot_panel, front.pivots), dead) - (pivot_row + j);
         if (live > 0)
-            apply(live);
+            next(live);
         else
             ++j;
     }
     const Contribution passed = factor.contribution(f);
-    while (passed.triangular && j < front.width) apply(std::min(contribution_panel, front.width - j));
+    while (passed.triangular && j < front.width) next(std::min(contribution_panel, front.width - j));
+}
 
-    for (i64 i = 0; i < factor.shapes[f].live + passed.rows; ++i) y[labels[i]] = gathered[i];
+// Applies the transposed reflectors of a front to y, which has the rows of A. `gathered` has room for the front's.
+template <class T> void apply_front(const Factor<T>& factor, i64 f, T* y, T* gathered)
+{
+    const auto& shape = factor.shapes[f];
+    for (i64 i = 0; i < shape.rows; ++i) gathered[i] = y[shape.labels[i]];
+    for_panels(factor, f, [&](const Panel& panel, const T* kept) { apply_panel(panel, kept, gathered); });
+    const i64 used = shape.live + factor.contribution(f).rows;
+    for (i64 i = 0; i < used; ++i) y[shape.labels[i]] = gathered[i];
+}
+
+// The way back: y gets the front's rows from those of R and what the parent has left.
+template <class T> void apply_front_back(const Factor<T>& factor, i64 f, T* y, T* gathered)
+{
+    const auto& shape = factor.shapes[f];
+    const i64 used = shape.live + factor.contribution(f).rows;
+    for (i64 i = 0; i < used; ++i) gathered[i] = y[shape.labels[i]];
+    std::fill(gathered + used, gathered + shape.rows, T(0));
+    Array<std::pair<Panel, const T*>> panels;
+    for_panels(factor, f, [&](const Panel& panel, const T* kept) { panels.emplace_back(panel, kept); });
+    for (; !panels.empty(); panels.pop_back())
+        apply_panel(panels.back().first, panels.back().second, gathered, false);
+    for (i64 i = 0; i < shape.rows; ++i) y[shape.labels[i]] = gathered[i];
 }
 
 // Back substitution with the rows of R of a small front. z has the front's columns: the right-hand sides of its

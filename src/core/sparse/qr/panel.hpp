@@ -269,8 +269,8 @@ private:
     alignas(64) T t_[widest_strip][widest_strip];  // by columns
 };
 
-// y := Q' y = y - V T' V' y for a kept block; y has the front's rows.
-template <class T> void apply_panel(const Panel& panel, const T* kept, T* y)
+// y := Q' y = y - V T' V' y for a kept block, or Q y = y - V T V' y; y has the front's rows.
+template <class T> void apply_panel(const Panel& panel, const T* kept, T* y, bool transposed = true)
 {
     y += panel.row;
     with_strip(panel.width, [&]<i64 width> {
@@ -293,7 +293,11 @@ template <class T> void apply_panel(const Panel& panel, const T* kept, T* y)
         });
         for (i64 i = 0; i < k; ++i) products[i] += y[i];
         for (i64 i = 0; i < k; ++i)
-            for (i64 j = i; j < k; ++j) weights[j] += kept[i * k + j] * products[i];
+            for (i64 j = i; j < k; ++j)
+                if (transposed)
+                    weights[j] += kept[i * k + j] * products[i];
+                else
+                    weights[i] += kept[i * k + j] * products[j];
 
         const Strip<T, width> strip(weights);
         for_other_rows([&](i64 i, i64 size) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include "core/sparse/qr/widest_level.hpp"
 #include "layer/blas/threaded.hpp"
 #include "layer/sparse/eigen/residuals.hpp"
 #include "layer/sparse/qr/analysis.hpp"
@@ -118,8 +119,6 @@ double neighbours(const Array<double>& lengths)
 struct Shape {
     double norm;      // a bound that it mostly comes near
     bool transposed;  // whether C = A^T
-    // Of a factorization, at least: the columns of the longest row meet in one front.
-    double least_operations;
 
     template <class T> Shape(const Matrix<T>& a, Kind side)
     {
@@ -137,7 +136,6 @@ struct Shape {
         const Array<double> plain = lengths_of(entries.row, a.rows), other = lengths_of(entries.column, a.cols);
         const double left_pays = side == Kind::left_gram ? much_more : 1 / much_more;
         transposed = a.rows < a.cols || (a.rows == a.cols && neighbours(other) < left_pays * neighbours(plain));
-        least_operations = std::pow(*std::ranges::max_element(transposed ? other : plain), 3);
     }
 };
 
@@ -148,29 +146,38 @@ public:
     {
         if (transposed) a.row.swap(a.column);
         const i64 count = i64(a.row.size());
-        qr::Rows pattern;
-        pattern.width = c.cols;
+        pattern_.width = c.cols;
         Array<i64> order;
         solver::list_by_key(
-            count, c.rows, [&](i64 k) { return a.row[size_t(k)]; }, pattern.start, order);
+            count, c.rows, [&](i64 k) { return a.row[size_t(k)]; }, pattern_.start, order);
         for (const i64 k : order) {
-            pattern.column.push_back(a.column[size_t(k)]);
+            pattern_.column.push_back(a.column[size_t(k)]);
             values_.push_back(a.value[size_t(k)] * c.scale);
         }
         for (i64 j = 0; j < c.cols; ++j) {
-            pattern.column.push_back(j);
-            pattern.start.push_back(count + j + 1);
+            pattern_.column.push_back(j);
+            pattern_.start.push_back(count + j + 1);
         }
         values_.resize(size_t(count + c.cols), shift<T>);
-        pattern.first_value.assign(pattern.start.begin(), pattern.start.end() - 1);
+        pattern_.first_value.assign(pattern_.start.begin(), pattern_.start.end() - 1);
+
+        const Array<double> lengths = lengths_of(a.row, c.rows);
         // The analysis lists the columns that share a row.
-        const double most_neighbours = double(c.cols) * double(c.cols);
-        if (std::min(neighbours(lengths_of(a.row, c.rows)), most_neighbours) < most_numbers())
-            factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern)));
+        listed_ = std::min(neighbours(lengths), double(c.cols) * double(c.cols));
+        // The columns of the longest row meet in one front, and mostly half of those that hold together.
+        least_front_ = std::max(*std::ranges::max_element(lengths), double(qr::widest_level(pattern_)) / 2);
     }
 
-    bool fits_into_memory() const { return factorization_ && double(factorization_->kept_numbers()) < most_numbers(); }
-    double operations() const { return factorization_->operations(); }
+    // Of the factorization: a guess from below, until fits_into_memory() has found out more.
+    double operations() const { return factorization_ ? factorization_->operations() : std::pow(least_front_, 3); }
+
+    bool fits_into_memory()
+    {
+        if (!factorization_ && std::max(listed_, least_front_ * least_front_ / 2) < most_numbers())
+            factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern_)));
+        return factorization_ && double(factorization_->kept_numbers()) < most_numbers();
+    }
+
     void factorize()
     {
         factorization_->factorize(values_.data(), false);
@@ -194,10 +201,27 @@ public:
 
     T size_behind(T value) const override { return value * value; }
 
-private:
-    // Half of the machine's memory.
-    static double most_numbers() { return double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)) / 2 / 8; }
+    // Leaves of u, which has the rows of C, what is orthogonal to the columns of Q, but for these shares of them:
+    // nothing that C^T takes to more than d. An inverse would blow up the rounding errors along null vectors instead.
+    void take_range_from(T* u, const T* shares, i64 rows) const
+    {
+        Array<T> part(size_t(rows + this->cols), T(0));
+        std::copy_n(u, rows, part.data());
+        Array<T> others = factorization_->shares_of_q(part.data());
+        core::axpy(this->cols, T(-1), shares, 1, others.data(), 1);
+        factorization_->combine_q(others.data(), part.data());
+        core::axpy(rows, T(-1), part.data(), 1, u, 1);
+    }
 
+private:
+    // A third of the machine's memory: while it factors, the fronts need room as well.
+    static double most_numbers()
+    {
+        return double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)) / 3 / sizeof(T);
+    }
+
+    qr::Rows pattern_;
+    double listed_, least_front_;
     std::unique_ptr<qr::Factorization<T>> factorization_;
     Array<T> values_, room_;
 };
@@ -277,10 +301,12 @@ public:
         Pairs<T> pairs;
         if (request_.largest)
             pairs.outcome = search(c_, 0);
-        else if (!converges_by_products(std::max(few_restarts, affordable_restarts(shape_.least_operations)))) {
-            if (!inverse().fits_into_memory()) return {};
-            if (!converges_by_products(affordable_restarts(inverse().operations())))
+        else if (!converges_by_products(std::max(few_restarts, affordable_restarts()))) {
+            if (exceeds_limit() || !inverse().fits_into_memory()) return {};
+            if (!converges_by_products(affordable_restarts())) {
+                if (exceeds_limit()) return {};
                 pairs.outcome = search(factorized(), spare_digits);
+            }
         }
         find_values();
         const bool change = request_.vectors && side_ != solved_;
@@ -322,12 +348,15 @@ private:
     }
 
     // As many as take the time of a factorization. Most of it goes into keeping the basis orthogonal.
-    i64 affordable_restarts(double operations) const
+    i64 affordable_restarts()
     {
         const double columns = double(request_.basis_size(c_.cols));
-        const double restarts = operations / (operations_per_number * double(c_.cols) * columns * columns);
+        const double restarts = inverse().operations() / (operations_per_number * double(c_.cols) * columns * columns);
         return i64(std::min(restarts, double(most_restarts_by_products)));
     }
+
+    // Whether a factorization takes longer than the restarts that the caller allows.
+    bool exceeds_limit() { return affordable_restarts() >= request_.limit; }
 
     bool converges_by_products(i64 restarts)
     {
@@ -398,19 +427,25 @@ private:
     {
         const i64 k = request_.count, m = c_.rows;
         Subspace<T> images{m};
-        std::optional<Squares<T>> inverse;
+        // What Q has of them: orthonormal vectors but for rounding, of which the smallest values' have least.
+        Subspace<T> shares{c_.cols};
+        Array<T> share(static_cast<size_t>(c_.cols));
         for (i64 i = 0; i < k && values_[size_t(i)] < T(least_value_of_image); ++i) {
-            if (!inverse) inverse.emplace(factorized());
-            inverse->add(vectors_.data() + i * c_.cols,
-                         1 / (values_[size_t(i)] * values_[size_t(i)] + shift<T> * shift<T>));
+            factorized().multiply(vectors_.data() + i * c_.cols, share.data());
+            shares.take_from(share.data());
+            normalize(share.data(), c_.cols);
+            shares.add(share.data());
         }
         Array<T> image(static_cast<size_t>(m));
         for (i64 i = k - 1; i >= 0; --i) {
-            const T value = values_[size_t(i)], *const vector = vectors_.data() + i * c_.cols;
-            c_.multiply(vector, image.data());
+            c_.multiply(vectors_.data() + i * c_.cols, image.data());
             normalize(image.data(), m);
-            for (int tries = 0; value < T(least_value_of_image) && tries < most_tries; ++tries) {
-                if (correct(image.data(), value, vector, *inverse, images)) break;
+            if (i < shares.size()) {
+                share.assign(shares.vectors.data() + i * c_.cols, shares.vectors.data() + (i + 1) * c_.cols);
+                core::scal(c_.cols, values_[size_t(i)] / std::hypot(values_[size_t(i)], shift<T>), share.data(), 1);
+            }
+            for (int tries = 0; i < shares.size() && tries < most_tries; ++tries) {
+                if (correct(image.data(), share.data(), images)) break;
                 random_.fill(image.data(), m);
                 normalize(image.data(), m);
             }
@@ -421,21 +456,11 @@ private:
         return std::move(images.vectors);
     }
 
-    // Takes what belongs to other values out of the unit vector u of this value s:
-    //
-    //     u := u - C inv(C^T C + d^2) (C^T u - s v)
-    //
-    // The inverse is that beside the vectors of small values, along which it has huge rounding errors. False if next to
-    // nothing is left of u.
-    bool correct(T* u, T value, const T* vector, Squares<T>& inverse, const Subspace<T>& others)
+    // Takes what belongs to other values out of the unit vector u. False if next to nothing is left of it.
+    bool correct(T* u, const T* share, const Subspace<T>& others)
     {
-        Array<T> defect(static_cast<size_t>(c_.cols)), part(static_cast<size_t>(c_.rows));
         for (int pass = 0; pass < corrections; ++pass) {
-            c_.multiply_transposed(u, defect.data());
-            core::axpy(c_.cols, -value, vector, 1, defect.data(), 1);
-            inverse.solve_upper(defect.data(), 1);
-            c_.multiply(defect.data(), part.data());
-            core::axpy(c_.rows, T(-1), part.data(), 1, u, 1);
+            factorized().take_range_from(u, share, c_.rows);
             others.take_from(u);
             if (!(length_of(u, c_.rows) > least_part)) return false;
             normalize(u, c_.rows);
@@ -526,7 +551,12 @@ template <class T> T gram_scale(const Matrix<T>& a)
 template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const Request& request)
 {
     if (request.automatic && request.by_krylov) {
-        Pairs<T> pairs = SingularSearch<T>(a, side, request).solve();
+        Pairs<T> pairs;
+        try {
+            pairs = SingularSearch<T>(a, side, request).solve();
+        } catch (const NoMemory&) {
+            // Products need less.
+        }
         if (!pairs.values.empty()) return in_enough_precision(std::move(pairs), request);
     }
 

@@ -40,12 +40,12 @@ public:
     // The same from the roots down: each front waits for its parent.
     template <class Work> void run_downwards(i64 workers, const Work& work)
     {
-        run_in_order(layout_.batches(), workers, [&](i64 piece) {
+        run_in_order(layout_.batches(), workers, [&](i64 piece, i64 worker) {
             const i64 batch = layout_.batches() - 1 - piece;
             for (i64 f = layout_.batch_start[batch + 1] - 1; f >= layout_.batch_start[batch]; --f) {
                 if (const i64 parent = tree_.fronts[f].parent; parent >= 0)
                     wait_until([&] { return done_[parent].load(std::memory_order_acquire); });
-                work(f);
+                work(f, worker);
             }
         });
     }
@@ -82,6 +82,7 @@ public:
     {
         factored_ = singular_ = false;
         factor_.drop_excess();
+        factor_.make_room();
         Tolerances<T> tolerances = tolerant ? tolerances_for(tree_, values) : Tolerances<T>{};
         Array<T> store(factor_.layout.slot_start.back());
         FrontQueue queue(tree_, factor_.layout);
@@ -123,14 +124,33 @@ public:
 
     void rsolve(const T* b, T* x) const
     {
-        Array<T> unknowns(tree_.numbers()), room;
-        for (i64 j = 0; j < tree_.numbers(); ++j) {
-            const i64 row = factor_.pivot_row[j];
-            unknowns[j] = row == dead ? 0 : b[row];
-        }
+        Array<T> unknowns = at_rows_of_r(b), room;
         solve_with_r(unknowns.data(), room);
         std::fill_n(x, tree_.a.width, T(0));
         for (i64 j = 0; j < tree_.numbers(); ++j) x[tree_.column_of_a[j]] = unknowns[j];
+    }
+
+    // With A P = Q R, where Q has as many columns as R:  Q' b.
+    Array<T> shares_of_q(const T* b) const { return at_rows_of_r(times_q_transposed(b).data()); }
+
+    // y := Q z.
+    void combine_q(const T* z, T* y) const
+    {
+        std::fill_n(y, tree_.a.size(), T(0));
+        for (i64 j = 0; j < tree_.numbers(); ++j)
+            if (const i64 row = factor_.pivot_row[j]; row != dead) y[row] = z[j];
+        FrontQueue queue(tree_, factor_.layout);
+        Array<Array<T>> gathered = room_for_fronts(queue);
+        std::atomic<bool> out_of_memory = false;
+        queue.run_downwards(i64(gathered.size()), [&](i64 f, i64 worker) {
+            try {
+                apply_front_back(factor_, f, y, gathered[worker].data());
+            } catch (const NoMemory&) {
+                out_of_memory = true;
+            }
+            queue.release(f);
+        });
+        if (out_of_memory) throw std::bad_alloc();
     }
 
     // The columns of A in the order of R's.
@@ -141,7 +161,7 @@ public:
     {
         room.resize(tree_.columns.size());
         FrontQueue queue(tree_, factor_.layout);
-        queue.run_downwards(workers_for_solve(queue), [&](i64 f) {
+        queue.run_downwards(workers_for_solve(queue), [&](i64 f, i64) {
             const Front& front = tree_.fronts[f];
             T* const gathered = &room[front.list];
             std::copy_n(z + front.first, front.pivots, gathered);
@@ -175,14 +195,31 @@ public:
     }
 
 private:
+    Array<T> at_rows_of_r(const T* y) const
+    {
+        Array<T> z(tree_.numbers());
+        for (i64 j = 0; j < tree_.numbers(); ++j) {
+            const i64 row = factor_.pivot_row[j];
+            z[j] = row == dead ? 0 : y[row];
+        }
+        return z;
+    }
+
+    // For each worker the rows of a front.
+    Array<Array<T>> room_for_fronts(const FrontQueue& queue) const
+    {
+        Array<Array<T>> gathered(queue.workers());
+        const i64 most_rows = factor_.most_rows();
+        for (Array<T>& rows : gathered) rows.resize(most_rows);
+        return gathered;
+    }
+
     // Only the numbers at the labels of the rows of R mean something.
     Array<T> times_q_transposed(const T* b) const
     {
         Array<T> y(b, b + tree_.a.size());
         FrontQueue queue(tree_, factor_.layout);
-        Array<Array<T>> gathered(queue.workers());
-        const i64 most_rows = factor_.most_rows();
-        for (Array<T>& rows : gathered) rows.resize(most_rows);
+        Array<Array<T>> gathered = room_for_fronts(queue);
         queue.run(i64(gathered.size()), [&](i64 f, i64 worker) {
             apply_front(factor_, f, y.data(), gathered[worker].data());
             queue.release(f);
