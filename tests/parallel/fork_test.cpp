@@ -2,6 +2,7 @@
 #include <vok/core_service.h>
 #include <vok/transforms.h>
 
+#include <oneapi/tbb/parallel_for.h>
 #include <oneapi/tbb/task_arena.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -9,6 +10,7 @@
 #include <atomic>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <thread>
 
 #include "layer/blas/threaded.hpp"
@@ -90,10 +92,9 @@ TEST(Fork, AChildHasAllThreadsWhenNoneWereThereBefore)
         status_of_child([] { return multiplies() && (std::thread::hardware_concurrency() < 2 || has_workers()); }), 0);
 }
 
-TEST(Fork, LaterChildrenLeaveTheSchedulerAlone)
+// All calls, in children of this process and in theirs.
+void expect_children_to_leave_the_scheduler_alone()
 {
-    vok_thread_test_set_topology(1, 8, 8);
-    EXPECT_TRUE(multiplies());
     for (const auto& [name, call] : calls) {
         // A thread that comes to the scheduler gets a number there.
         const auto alone = [call = call] {
@@ -106,6 +107,28 @@ TEST(Fork, LaterChildrenLeaveTheSchedulerAlone)
         EXPECT_EQ(status_of_child(alone), 0) << name;
         EXPECT_EQ(status_of_child([&] { return status_of_child(alone) == 0; }), 0) << name << " of a grandchild";
     }
+}
+
+// Still without a call of the library in this process.
+TEST(Fork, ChildrenLeaveTheSchedulerAloneWhenAnotherThreadOfTheProgramUsesIt)
+{
+    vok_thread_test_set_topology(1, 8, 8);
+    std::promise<void> started, enough;
+    std::jthread other([&] {
+        tbb::parallel_for(0, 100, [](int) {});
+        started.set_value();
+        enough.get_future().wait();
+    });
+    started.get_future().wait();
+    expect_children_to_leave_the_scheduler_alone();
+    enough.set_value();
+}
+
+TEST(Fork, LaterChildrenLeaveTheSchedulerAlone)
+{
+    vok_thread_test_set_topology(1, 8, 8);
+    EXPECT_TRUE(multiplies());
+    expect_children_to_leave_the_scheduler_alone();
 }
 
 TEST(Fork, ChildrenOfABusyProgramEnd)

@@ -8,6 +8,7 @@
 #include <oneapi/tbb/task_group.h>
 #include <pthread.h>
 #include <sched.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <chrono>
@@ -25,36 +26,24 @@ namespace vok {
 
 namespace {
 
-// A child that is forked has none of the scheduler's workers, and locks of the scheduler may be closed there for good.
-// So if there were workers before the fork, the child computes on one thread and leaves the scheduler alone.
+// A child that is forked has only the thread that forked. Locks of the scheduler that another one held stay closed
+// there, and its workers are missing. Any other thread may have been at the scheduler, also without this library. So if
+// there were others, the child computes on one thread and leaves the scheduler alone.
 class Scheduler {
 public:
-    static bool is_lost()
-    {
-        // Not when the library is loaded, which runs no code.
-        static constinit std::atomic<bool> watched = false;
-        if (!watched.load(std::memory_order_relaxed) && !watched.exchange(true))
-            pthread_atfork(finish_setup, nullptr, look_after_fork);
-        return lost.load(std::memory_order_relaxed);
-    }
-
-    // Called before a region that may wake workers.
-    static void note_use()
-    {
-        if (!used.load(std::memory_order_relaxed)) used = true;
-    }
+    static bool is_lost() { return lost; }
 
 private:
-    // The scheduler counts processors once. Another thread may be at it, and the child would wait for that one.
-    static void finish_setup() { tbb::this_task_arena::max_concurrency(); }
-
-    // The program may have used the scheduler as well.
-    static void look_after_fork()
+    static void look_before_fork()
     {
-        if (used || tbb::this_task_arena::current_thread_index() != tbb::task_arena::not_initialized) lost = true;
+        struct stat threads;  // a folder for each, beside . and ..
+        others = stat("/proc/self/task", &threads) != 0 || threads.st_nlink != 3;
     }
+    static void look_after_fork() { lost = lost || others; }
 
-    static inline constinit std::atomic<bool> used = false, lost = false;
+    static inline constinit std::atomic<bool> others = false, lost = false;
+    // When the library is loaded: the first call may come in a child.
+    static inline const int watched = pthread_atfork(look_before_fork, nullptr, look_after_fork);
 };
 
 // What a call under a cap has for the threads beside its own; all its regions draw on it. Where a piece of the call has
@@ -266,7 +255,6 @@ private:
 // Calls work() on this thread and on up to runners - 1 others.
 void start_runners(i64 runners, FunctionRef<void()> work)
 {
-    Scheduler::note_use();
     thread_local std::chrono::steady_clock::time_point last_start;
     thread_local Mail own_mail;
     const auto now = std::chrono::steady_clock::now();
@@ -376,10 +364,7 @@ void detail::share_pieces(i64 pieces, i64 runners, Order order, FunctionRef<void
 void run_on_demand(i64 runners, FunctionRef<void(Reserve&, i64)> work)
 {
     runners = runners_for(runners);
-    if (runners > 1) {
-        Scheduler::note_use();
-        return OnDemand(runners, work).run();
-    }
+    if (runners > 1) return OnDemand(runners, work).run();
     struct : Reserve {
         void call(i64) override {}
     } nobody;

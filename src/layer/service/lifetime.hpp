@@ -1,5 +1,6 @@
-// Clean-up when the layer is unloaded. Loading it runs nothing: everything is set up on first use. As a library
-// of its own the layer is never unloaded (CMakeLists.txt); a plug-in that has it inside calls library_entry.
+// Clean-up when the layer is unloaded. Loading it only has forks watched (runner.cpp): the rest is set up on first use.
+// As a library of its own the layer is never unloaded (CMakeLists.txt); a plug-in that has it inside calls
+// library_entry.
 #pragma once
 
 #include <vok/types.h>
