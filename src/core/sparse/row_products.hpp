@@ -92,21 +92,17 @@ template <class View> i64 line_height(const View& a)
     return 1;
 }
 
-// Whether lines mostly take from places in B that the line before them doesn't come near, so that neither the caches
-// nor the processor's foresight help. Some entries of some lines tell, in whatever order they are stored.
-template <class View> bool is_scattered(const View& a, i64 first, i64 last, i64 samples)
+// Whether neighbouring lines mostly end far apart in B, so that the processor can't foresee what they take from it.
+// Looks at every step-th line.
+template <class View> bool lines_jump(const View& a, i64 first, i64 last, i64 step)
 {
-    constexpr i64 near = 64, entries_of_line = 4;
-    const i64 reach = near / line_height(a), step = std::max<i64>((last - first) / samples, 1);
+    constexpr i64 near = 64;
     i64 far = 0, seen = 0;
     for (i64 line = first + 1; line < last; line += step) {
-        const auto *const before = a.indices + a.begin(line - 1), *const before_end = a.indices + a.end(line - 1);
-        if (before >= before_end) continue;
-        const i64 apart = std::max<i64>((a.end(line) - a.begin(line)) / entries_of_line, 1);
-        for (i64 entry = a.begin(line); entry < a.end(line); entry += apart, ++seen) {
-            const i64 index = a.indices[entry];
-            far += std::none_of(before, before_end, [&](i64 other) { return std::abs(other - index) <= reach; });
-        }
+        if (a.begin(line - 1) >= a.end(line - 1) || a.begin(line) >= a.end(line)) continue;
+        const i64 distance = i64(a.indices[a.end(line) - 1]) - a.indices[a.end(line - 1) - 1];
+        far += std::abs(distance) * line_height(a) > near;
+        ++seen;
     }
     return 2 * far > seen;
 }
@@ -114,11 +110,11 @@ template <class View> bool is_scattered(const View& a, i64 first, i64 last, i64 
 template <int width, int count, class T, class I>
 void multiply_group(const Csr<T, I> a, i64 first, i64 last, const Operands<T> to)
 {
-    constexpr i64 entries_ahead = 512, rows_of_b_ahead = 32, line = 64 / sizeof(T), samples = 4;
+    constexpr i64 entries_ahead = 512, rows_of_b_ahead = 32, line = 64 / sizeof(T);
     const T* const b = to.b - a.base * to.ldb;
     // Indices may be read as far as some row has entries.
     const i64 final_row = a.rows - 1;
-    const i64 foreseen = is_scattered(a, first, last, samples) && a.begin(final_row) < a.end(final_row)
+    const i64 foreseen = lines_jump(a, first, std::min(last, first + 5), 1) && a.begin(final_row) < a.end(final_row)
                              ? a.end(final_row) - rows_of_b_ahead
                              : 0;
     for (i64 row = first; row < last; ++row) {

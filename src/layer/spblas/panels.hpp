@@ -30,15 +30,33 @@ template <class T> constexpr i64 narrowest_panel = 32 / sizeof(T);
 // the cache pays for any matrix.
 constexpr i64 most_panel_bytes = 20 << 20, cached_panel_bytes = 4 << 20;
 
-using core::sparse::is_scattered;
-constexpr i64 samples = 16;  // lines of a matrix that tell whether it is scattered
+// The step from line to line that looks at a few all over a matrix.
+inline i64 sample_step(i64 lines) { return std::max<i64>(lines / 16, 1); }
+
+// Whether lines mostly take from places in B that the line before them doesn't come near, in whatever order their
+// entries are stored. A few entries of a line tell.
+template <class View> bool is_scattered(const View& a)
+{
+    constexpr i64 near = 64, entries_of_line = 4;
+    const i64 lines = a.rows / line_height(a), reach = near / line_height(a);
+    i64 far = 0, seen = 0;
+    for (i64 line = 1; line < lines; line += sample_step(lines)) {
+        const auto *const before = a.indices + a.begin(line - 1), *const before_end = a.indices + a.end(line - 1);
+        if (before >= before_end) continue;
+        const i64 apart = std::max<i64>((a.end(line) - a.begin(line)) / entries_of_line, 1);
+        for (i64 entry = a.begin(line); entry < a.end(line); entry += apart, ++seen) {
+            const i64 index = a.indices[entry];
+            far += std::none_of(before, before_end, [&](i64 other) { return std::abs(other - index) <= reach; });
+        }
+    }
+    return 2 * far > seen;
+}
 
 // Whether a group of columns, with numbers needed from all over, is too large for the caches that hold a single one.
 template <class T, class View> bool columns_crowd(const View& a)
 {
     constexpr i64 most_bytes = 16 << 20;
-    return a.columns * core::sparse::columns_in_group * i64(sizeof(T)) > most_bytes &&
-           is_scattered(a, 0, a.rows, samples);
+    return a.columns * core::sparse::columns_in_group * i64(sizeof(T)) > most_bytes && is_scattered(a);
 }
 
 // How many columns a product takes at a time, and whether B is copied for that.
@@ -59,14 +77,12 @@ template <class View, class T> Panels choose_panels(const View& a, const Operand
     // Threads have a cache each, which together hold more, and a copy must go from one to the others.
     constexpr i64 cache_of_thread = 3 << 20, many_uses = 64;
     if (threads > 1 && uses < many_uses && a.columns * to.n * i64(sizeof(T)) < threads * cache_of_thread) return whole;
-    // A copy of the usual size stays in the cache for few columns, wherever the rows take from.
-    const bool scattered =
-        a.columns * widest_panel<T> * i64(sizeof(T)) > cached_panel_bytes && is_scattered(a, 0, lines, samples);
-    const i64 most = scattered ? most_panel_bytes : cached_panel_bytes;
+    const bool jumps = core::sparse::lines_jump(a, 0, lines, sample_step(lines));
+    const i64 most = jumps ? most_panel_bytes : cached_panel_bytes;
     i64 width = widest_panel<T>;
     const auto bytes = [&] { return a.columns * width * i64(sizeof(T)); };
-    while (width > (scattered ? narrowest : few) && (width / 2 >= to.n || bytes() > most)) width /= 2;
-    if (bytes() > most) return scattered ? Panels{1, false} : whole;
+    while (width > (jumps ? narrowest : few) && (width / 2 >= to.n || bytes() > most)) width /= 2;
+    if (bytes() > most) return jumps && is_scattered(a) ? Panels{1, false} : whole;
     // A few columns are soon done with.
     return to.n < few && bytes() <= cached_panel_bytes ? whole : Panels{width, true};
 }
