@@ -18,12 +18,11 @@ public:
     };
 
     // `limit` is the error of a good solution.
-    HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, double limit, bool exact_sums)
+    HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, double limit)
         : system_(system),
           n_(system.n),
           parts_(parts),
           limit_(limit),
-          exact_sums_(exact_sums || is_single),
           residual_(n_),
           bound_(n_)
     {
@@ -63,10 +62,11 @@ private:
     // Where a solution underflows, its residual does so, too.
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
 
+    // A plain sum over a long row has rounding errors that would look like those of x.
     void clear_and_measure(T* x, const T* b)
     {
         parts_.clear_idle(x, b);
-        system_.measure(1, x, b, residual_.data(), bound_.data(), exact_sums_);
+        system_.measure(1, x, b, residual_.data(), bound_.data(), true);
     }
     void accept(const T* x, const T* b)
     {
@@ -197,7 +197,6 @@ private:
     const i64 n_;
     const SystemParts<T>& parts_;
     const double limit_;
-    const bool exact_sums_;
     Array<T> residual_;
     Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
     double error_ = 0;                                 // the largest |r| / (|op(A)| |x| + |b|)
