@@ -17,12 +17,14 @@ public:
         bool defeated_gmres = false;  // which found no solution in as many steps as a cycle has
     };
 
-    // `limit` is the error of a good solution.
-    HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, double limit)
+    // `limit` is the error of a good solution. A factor without replaced pivots leaves so little that the rounding
+    // errors of plain sums over long rows would outweigh it.
+    HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, double limit, bool exact_sums)
         : system_(system),
           n_(system.n),
           parts_(parts),
           limit_(limit),
+          exact_sums_(exact_sums || is_single || system.replaced == 0),
           residual_(n_),
           bound_(n_)
     {
@@ -62,11 +64,10 @@ private:
     // Where a solution underflows, its residual does so, too.
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
 
-    // A plain sum over a long row has rounding errors that would look like those of x.
     void clear_and_measure(T* x, const T* b)
     {
         parts_.clear_idle(x, b);
-        system_.measure(1, x, b, residual_.data(), bound_.data(), true);
+        system_.measure(1, x, b, residual_.data(), bound_.data(), exact_sums_);
     }
     void accept(const T* x, const T* b)
     {
@@ -197,6 +198,7 @@ private:
     const i64 n_;
     const SystemParts<T>& parts_;
     const double limit_;
+    const bool exact_sums_;
     Array<T> residual_;
     Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
     double error_ = 0;                                 // the largest |r| / (|op(A)| |x| + |b|)

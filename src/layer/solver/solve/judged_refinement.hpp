@@ -145,7 +145,7 @@ private:
         std::vector<std::optional<Hard>> workspace(runners);
         std::vector<typename Hard::Outcome> outcomes(count);
         const auto finish = [&](i64 k, i64 runner, bool tries_gmres) {
-            if (!workspace[runner]) workspace[runner].emplace(system_, parts, limit_);
+            if (!workspace[runner]) workspace[runner].emplace(system_, parts, limit_, rule_.extended);
             outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
         };
         // A matrix that defeats GMRES for one of them defeats it for all.
