@@ -370,12 +370,18 @@ TEST(JudgedSolve, RaisesNoFalseAlarm)
             chain.set(i - 1, i, -1);
         }
     }
+    SparseMatrix star{VOK_PDS_REAL_GENERAL, decltype(star.rows)(30000)};
+    for (i64 i = 0; i < star.n(); ++i) {
+        star.rows[i][i] += 0.01;
+        if (i > 0) tie(star, i, 0, 1);
+    }
     Numbers unit(chain.n()), ones(30 * 31, 1);
     unit[0] = 1;
     const SparseMatrix closed = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 30, 31, 0, true);
     const double lowest = 4 - 4 * std::cos(std::numbers::pi / 41);
     std::vector<std::tuple<const char*, SparseMatrix, Numbers>> cases = {
         {"x underflows", chain, unit},
+        {"a long row", star, Numbers(star.n(), 1)},
         {"b is 0", wind_matrix(VOK_PDS_REAL_GENERAL, 20), Numbers(400)},
         {"singular, but consistent", closed, closed.times(right_sides(closed))},
         {"the lowest frequency", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 40, 40, lowest),

@@ -17,13 +17,14 @@ public:
         bool defeated_gmres = false;  // which found no solution in as many steps as a cycle has
     };
 
-    // `limit` is the error of a good solution.
+    // `limit` is the error of a good solution. A factor without replaced pivots leaves so little that the rounding
+    // errors of plain sums over long rows would outweigh it.
     HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, double limit, bool exact_sums)
         : system_(system),
           n_(system.n),
           parts_(parts),
           limit_(limit),
-          exact_sums_(exact_sums || is_single),
+          exact_sums_(exact_sums || is_single || system.replaced == 0),
           residual_(n_),
           bound_(n_)
     {
