@@ -563,7 +563,8 @@ Spectrum turned(const std::vector<double>& values, bool tall)
 // They are as accurate as the entries of A, and A takes their vectors to that length.
 TEST(Eigenvalues, SmallSingularValuesBesideLargeOnes)
 {
-    const std::vector<double> cases[] = {{1e-12, 1e-9, 1e-6, 1e-3}, {0, 0, 0, 1e-4}, {1e-7, 1e-7, 1e-7, 1}};
+    const std::vector<double> cases[] = {
+        {1e-12, 1e-9, 1e-6, 1e-3}, {0, 0, 0, 1e-4}, {1e-7, 1e-7, 1e-7, 1}, {0, 0, 0, 0, 0, 0, 0, 0}};
     for (const std::vector<double>& smallest : cases)
         for (const bool tall : {false, true})
             for (const bool wide : {false, true}) {

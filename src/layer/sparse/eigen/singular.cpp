@@ -430,7 +430,7 @@ private:
         // What Q has of them: orthonormal vectors but for rounding, of which the smallest values' have least.
         Subspace<T> shares{c_.cols};
         Array<T> share(static_cast<size_t>(c_.cols));
-        for (i64 i = 0; i < k && values_[size_t(i)] < T(least_value_of_image); ++i) {
+        for (i64 i = 0; i < k && values_[0] < T(least_value_of_image); ++i) {
             factorized().multiply(vectors_.data() + i * c_.cols, share.data());
             shares.take_from(share.data());
             normalize(share.data(), c_.cols);
