@@ -560,33 +560,48 @@ Spectrum turned(const std::vector<double>& values, bool tall)
     return problem;
 }
 
-// They are as accurate as the entries of A, and A takes their vectors to that length.
+// Singular values are as accurate as the entries of A, and A takes their vectors to that length.
+void expect_lengths(const Spectrum& problem, char which, const std::vector<double>& expected)
+{
+    for (const char side : {'L', 'R'}) {
+        SCOPED_TRACE(side);
+        const i64 k0 = i64(expected.size());
+        const Result result = solve(problem, {.which = which, .k0 = k0, .method = VOK_EV_AUTOMATIC, .side = side});
+        ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+        const Entries a = side == 'L' ? problem.a.transposed() : problem.a;
+        for (i64 i = 0; i < k0; ++i) {
+            const double accuracy = 1e-14 + 1e-9 * expected[size_t(i)];
+            EXPECT_NEAR(result.e[size_t(i)], expected[size_t(i)], accuracy);
+            const std::vector<double> x(result.x.begin() + i * a.cols, result.x.begin() + (i + 1) * a.cols);
+            const std::vector<double> image = a * x;
+            EXPECT_NEAR(std::sqrt(dot(image, image)), expected[size_t(i)], accuracy);
+            EXPECT_NEAR(dot(x, x), 1, 1e-12);
+        }
+    }
+}
+
 TEST(Eigenvalues, SmallSingularValuesBesideLargeOnes)
 {
-    const std::vector<double> cases[] = {{1e-12, 1e-9, 1e-6, 1e-3}, {0, 0, 0, 1e-4}, {1e-7, 1e-7, 1e-7, 1}};
+    const std::vector<double> cases[] = {
+        {1e-12, 1e-9, 1e-6, 1e-3}, {0, 0, 0, 1e-4}, {1e-7, 1e-7, 1e-7, 1}, {0, 0, 0, 0, 0, 0, 0, 0}};
     for (const std::vector<double>& smallest : cases)
         for (const bool tall : {false, true})
             for (const bool wide : {false, true}) {
+                SCOPED_TRACE(testing::Message() << smallest[3] << " " << tall << wide);
                 std::vector<double> values(smallest);
                 for (double i = 0; i < 1100; ++i) values.push_back(1 + i / 1000);
                 Spectrum problem = turned(values, tall);
                 if (wide) problem.a = problem.a.transposed();
-                for (const char side : {'L', 'R'}) {
-                    SCOPED_TRACE(testing::Message() << smallest[3] << " " << tall << wide << side);
-                    const Result result = solve(problem, {.k0 = 4, .method = VOK_EV_AUTOMATIC, .side = side});
-                    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
-                    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
-                    const Entries a = side == 'L' ? problem.a.transposed() : problem.a;
-                    for (i64 i = 0; i < 4; ++i) {
-                        const double expected = smallest[size_t(i)], accuracy = 1e-14 + 1e-9 * expected;
-                        EXPECT_NEAR(result.e[size_t(i)], expected, accuracy);
-                        const std::vector<double> x(result.x.begin() + i * a.cols, result.x.begin() + (i + 1) * a.cols);
-                        const std::vector<double> image = a * x;
-                        EXPECT_NEAR(std::sqrt(dot(image, image)), expected, accuracy);
-                        EXPECT_NEAR(dot(x, x), 1, 1e-12);
-                    }
-                }
+                expect_lengths(problem, 'S', {smallest.begin(), smallest.begin() + 4});
             }
+}
+
+TEST(Eigenvalues, LargestSingularValuesDownToSmallOnes)
+{
+    std::vector<double> values;
+    for (int i = 19; i >= 0; --i) values.push_back(std::pow(10, -i));
+    for (const bool tall : {false, true}) expect_lengths(turned(values, tall), 'L', {values.end() - 12, values.end()});
 }
 
 // Its factor would take gigabytes, but that of the transposed matrix doesn't.

@@ -201,8 +201,8 @@ public:
 
     T size_behind(T value) const override { return value * value; }
 
-    // Leaves of u, which has the rows of C, what is orthogonal to the columns of Q, but for these shares of them:
-    // nothing that C^T takes to more than d. An inverse would blow up the rounding errors along null vectors instead.
+    // Takes from u, a vector with the rows of C, all that it has of the columns of Q beyond these shares. An inverse of
+    // C^T C would do the same, but blows up rounding errors along null vectors.
     void take_range_from(T* u, const T* shares, i64 rows) const
     {
         Array<T> part(size_t(rows + this->cols), T(0));
@@ -310,7 +310,7 @@ public:
         }
         find_values();
         const bool change = request_.vectors && side_ != solved_;
-        if (change && values_[0] < T(least_value_of_image) && !inverse().fits_into_memory()) return {};
+        if (change && needs_factor_for_images() && !inverse().fits_into_memory()) return {};
         // To the residuals, those that are nothing but rounding are zeros.
         for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
         pairs.vectors = change ? other_side() : std::move(vectors_);
@@ -427,25 +427,14 @@ private:
     {
         const i64 k = request_.count, m = c_.rows;
         Subspace<T> images{m};
-        // What Q has of them: orthonormal vectors but for rounding, of which the smallest values' have least.
-        Subspace<T> shares{c_.cols};
-        Array<T> share(static_cast<size_t>(c_.cols));
-        for (i64 i = 0; i < k && values_[size_t(i)] < T(least_value_of_image); ++i) {
-            factorized().multiply(vectors_.data() + i * c_.cols, share.data());
-            shares.take_from(share.data());
-            normalize(share.data(), c_.cols);
-            shares.add(share.data());
-        }
+        const Array<T> shares = needs_factor_for_images() ? shares_of_images() : Array<T>();
         Array<T> image(static_cast<size_t>(m));
         for (i64 i = k - 1; i >= 0; --i) {
             c_.multiply(vectors_.data() + i * c_.cols, image.data());
             normalize(image.data(), m);
-            if (i < shares.size()) {
-                share.assign(shares.vectors.data() + i * c_.cols, shares.vectors.data() + (i + 1) * c_.cols);
-                core::scal(c_.cols, values_[size_t(i)] / std::hypot(values_[size_t(i)], shift<T>), share.data(), 1);
-            }
-            for (int tries = 0; i < shares.size() && tries < most_tries; ++tries) {
-                if (correct(image.data(), share.data(), images)) break;
+            const T* const share = shares.empty() ? nullptr : shares.data() + i * c_.cols;
+            for (int tries = 0; values_[0] < T(least_value_of_image) && tries < most_tries; ++tries) {
+                if (correct(image.data(), share, images)) break;
                 random_.fill(image.data(), m);
                 normalize(image.data(), m);
             }
@@ -456,11 +445,33 @@ private:
         return std::move(images.vectors);
     }
 
+    // Rounding gives an image of other values' vectors. What belongs to larger values matters: beside the largest ones
+    // that is known, else only a factor tells.
+    bool needs_factor_for_images() const { return !request_.largest && values_[0] < T(least_value_of_image); }
+
+    // What the images have of the columns of Q. The smallest value's has least rounding errors, so it comes first.
+    Array<T> shares_of_images()
+    {
+        const i64 n = c_.cols;
+        Subspace<T> shares{n};
+        Array<T> share(static_cast<size_t>(n));
+        for (i64 i = 0; i < request_.count; ++i) {
+            factorized().multiply(vectors_.data() + i * n, share.data());
+            shares.take_from(share.data());
+            normalize(share.data(), n);
+            shares.add(share.data());
+        }
+        for (i64 i = 0; i < request_.count; ++i)
+            core::scal(n, values_[size_t(i)] / std::hypot(values_[size_t(i)], shift<T>), shares.vectors.data() + i * n,
+                       1);
+        return std::move(shares.vectors);
+    }
+
     // Takes what belongs to other values out of the unit vector u. False if next to nothing is left of it.
     bool correct(T* u, const T* share, const Subspace<T>& others)
     {
         for (int pass = 0; pass < corrections; ++pass) {
-            factorized().take_range_from(u, share, c_.rows);
+            if (share) factorized().take_range_from(u, share, c_.rows);
             others.take_from(u);
             if (!(length_of(u, c_.rows) > least_part)) return false;
             normalize(u, c_.rows);
