@@ -7,8 +7,7 @@
 
 namespace vok::sparse::qr {
 
-// Columns with so many times the average of entries don't count: they join everything, but only widen all fronts by
-// one.
+// Columns with so many times the average of entries don't count: they join all others, but widen each front by one.
 constexpr i64 dense_column = 10;
 
 // A search from column to column, through common rows, puts each on a level, which parts those before it from those
