@@ -41,7 +41,10 @@ template <class T, i64 lanes> struct Pack {
     static Pack all(T value)
     {
         Pack pack;
-        for (i64 i = 0; i < lanes; ++i) pack.set(i, value);
+        unrolled<int(registers)>([&](int r) {
+            pack.part[0][r] = std::real(value) - Register();
+            if constexpr (is_complex<T>) pack.part[1][r] = value.imag() - Register();
+        });
         return pack;
     }
     T get(i64 i) const
@@ -174,13 +177,24 @@ template <int rows, int columns, class A, class B, class Entry>
     });
 }
 
+// The same in a function of its own: the caller's values would take registers from the sums of a large tile.
+template <int rows, int columns, class A, class B, class Entry>
+[[gnu::noinline]] void sum_products_apart(i64 count, const Strided<A>& a, const Strided<B>& b,
+                                          Entry (&sums)[rows][columns])
+{
+    sum_products(count, a, b, sums);
+}
+
 // Calls use(i, j, sum of a(i, l) * b(l, j) for l below `count`) for each entry of a product.
 template <int rows, int columns, class A, class B, class Use>
 void for_products(i64 m, i64 n, i64 count, const Strided<A>& a, const Strided<B>& b, const Use& use)
 {
     const auto tile = [&]<int height, int width>(std::integer_sequence<int, height, width>, i64 i, i64 j) {
         std::remove_const_t<A> sums[height][width];
-        sum_products(count, a.from(i, 0), b.from(0, j), sums);
+        if constexpr (sizeof(sums) > 8 * 32)  // half the registers
+            sum_products_apart(count, a.from(i, 0), b.from(0, j), sums);
+        else
+            sum_products(count, a.from(i, 0), b.from(0, j), sums);
         unrolled<width>([&](int q) { unrolled<height>([&](int p) { use(i + p, j + q, sums[p][q]); }); });
     };
     const auto strip = [&]<int width>(std::integral_constant<int, width>, i64 j) {
@@ -206,7 +220,7 @@ public:
                     shrinking = Limits::epsilon() * Limits::epsilon();
         const Pack<R, lanes> size = size_of(number, Pack<R, lanes>::all(0));
         unrolled<int(size.registers)>([&](int r) {
-            const auto s = size.part[0][r], one = s * 0 + 1;
+            const auto s = size.part[0][r], one = Pack<R, lanes>::all(1).part[0][r];
             scale.part[0][r] = s <= smallest ? one / shrinking : s >= largest ? one * shrinking : one;
             if constexpr (is_complex<T>) {
                 // 1 / z = conj(z / s) / |z / s|^2 / s
