@@ -1,6 +1,8 @@
 // Many small matrices in the compact format, against the same matrices one by one.
 #include <vok/blas_compact.h>
 
+#include <immintrin.h>
+
 #include "core/testing.h"
 #include "layer/blas/threaded.hpp"
 #include "support.hpp"
@@ -80,6 +82,25 @@ TYPED_TEST(CompactFormat, ProductsAndSolvesAgreeWithPlainOnes)
                     F::unpack(VOK_COMPACT_COLUMN_MAJOR, m, n, b_at.data(), m, px.data(), m, format, matrices);
                     for (unsigned i = 0; i < matrices; ++i) expect_near(b[i], expected[i], tolerance<T>(30));
                 }
+}
+
+// Their reciprocals are infinite, or nothing where denormal numbers are flushed.
+TYPED_TEST(CompactFormat, SolvesDivideByTheSmallestAndLargestNumbers)
+{
+    using T = TypeParam;
+    using R = Real<T>;
+    const T one = 1;
+    const unsigned modes = _mm_getcsr();
+    for (const R pivot : {std::numeric_limits<R>::min() / 64, std::numeric_limits<R>::max() / 2})
+        for (const i32 format : formats) {
+            const std::vector<R> a(64, pivot);
+            std::vector<R> b(a.size(), pivot / 2);
+            if (pivot > 1) _mm_setcsr(modes | 0x8040);
+            Compact<T>::trsm(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_LEFT, VOK_COMPACT_UPPER, VOK_COMPACT_NON_TRANSPOSE,
+                             VOK_COMPACT_NON_UNIT, 1, 1, scalar(one), a.data(), 1, b.data(), 1, format, 1);
+            _mm_setcsr(modes);
+            EXPECT_NEAR(b[0], 0.5, tolerance<T>(5)) << pivot << ", format " << format;
+        }
 }
 
 TYPED_TEST(CompactFormat, OperandsTimesZeroAreNotRead)

@@ -4,6 +4,8 @@
 #include <vok/core_lapack.h>
 #include <vok/lapack.h>
 
+#include <immintrin.h>
+
 #include "guarded.hpp"
 #include "support.hpp"
 
@@ -88,6 +90,17 @@ template <class T> std::vector<std::vector<T>> definite_matrices(i64 n)
     return result;
 }
 
+// The processor's modes that take denormal numbers for 0, as many programs set them.
+class FlushesDenormals {
+public:
+    explicit FlushesDenormals(bool on) { _mm_setcsr(on ? before_ | 0x8040 : before_); }
+    ~FlushesDenormals() { _mm_setcsr(before_); }
+    FlushesDenormals(const FlushesDenormals&) = delete;
+
+private:
+    const unsigned before_ = _mm_getcsr();
+};
+
 template <class T> class CompactFactors : public testing::Test {
 };
 TYPED_TEST_SUITE(CompactFactors, ValueTypes);
@@ -164,30 +177,38 @@ TYPED_TEST(CompactFactors, FactorsWithReflectors)
         }
 }
 
-// The reciprocals of such entries are infinite.
-TYPED_TEST(CompactFactors, DividesByTheSmallestNumbers)
+// The reciprocals of such entries are infinite, or nothing where denormal numbers are flushed.
+TYPED_TEST(CompactFactors, DividesByTheSmallestAndLargestNumbers)
 {
     using T = TypeParam;
     using R = Real<T>;
-    const R tiny = std::numeric_limits<R>::min() / 64;
-    const std::vector<T> lu{T(tiny), T(3 * tiny), T(2), T(7)};
-    const std::vector<T> qr{value<T>(tiny, tiny), T(2 * tiny), T(3), T(4)};
-    for (const i32 format : formats) {
-        SCOPED_TRACE(format);
-        Compact<T> compact(VOK_COMPACT_COLUMN_MAJOR, format, 2, 2), tau(VOK_COMPACT_COLUMN_MAJOR, format, 2, 1);
-        i64 info = -1;
-        compact.set(std::vector(matrices, lu));
-        getrfnp_compact(T(), VOK_COMPACT_COLUMN_MAJOR, 2, 2, compact.data.data(), compact.lda, &info, format, matrices);
-        EXPECT_EQ(info, 0);
-        compact.expect(std::vector(matrices, std::vector<T>{T(tiny), T(3), T(2), T(1)}));
+    for (const R unit : {std::numeric_limits<R>::min() / 64, std::numeric_limits<R>::max() / 8}) {
+        const FlushesDenormals flushes(unit > 1);
+        const std::vector<T> lu{T(unit), T(3 * unit), T(2), T(7)}, upper{T(1), T(0), T(unit), T(unit)};
+        const std::vector<T> qr{value<T>(unit, unit), T(2 * unit), T(3), T(4)};
+        for (const i32 format : formats) {
+            SCOPED_TRACE(testing::Message() << unit << ", format " << format);
+            Compact<T> compact(VOK_COMPACT_COLUMN_MAJOR, format, 2, 2), tau(VOK_COMPACT_COLUMN_MAJOR, format, 2, 1);
+            i64 info = -1;
+            compact.set(std::vector(matrices, lu));
+            getrfnp_compact(T(), VOK_COMPACT_COLUMN_MAJOR, 2, 2, compact.data.data(), compact.lda, &info, format,
+                            matrices);
+            EXPECT_EQ(info, 0);
+            compact.expect(std::vector(matrices, std::vector<T>{T(unit), T(3), T(2), T(1)}));
 
-        R work;
-        compact.set(std::vector(matrices, qr));
-        geqrf_compact(T(), VOK_COMPACT_COLUMN_MAJOR, 2, 2, compact.data.data(), compact.lda, tau.data.data(), &work, 1,
-                      &info, format, matrices);
-        for (i64 k = 0; k < matrices; ++k)  // the second column keeps its length
-            EXPECT_NEAR(std::hypot(std::abs(compact.get(k, 0, 1)), std::abs(compact.get(k, 1, 1))), 5,
-                        tolerance<T>(50));
+            R work;
+            compact.set(std::vector(matrices, upper));
+            getrinp_compact(T(), VOK_COMPACT_COLUMN_MAJOR, 2, compact.data.data(), compact.lda, &work, 1, &info, format,
+                            matrices);
+            for (i64 k = 0; k < matrices; ++k) EXPECT_NEAR(std::real(compact.get(k, 0, 1)), -1, tolerance<T>(5));
+
+            compact.set(std::vector(matrices, qr));
+            geqrf_compact(T(), VOK_COMPACT_COLUMN_MAJOR, 2, 2, compact.data.data(), compact.lda, tau.data.data(), &work,
+                          1, &info, format, matrices);
+            for (i64 k = 0; k < matrices; ++k)  // the second column keeps its length
+                EXPECT_NEAR(std::hypot(std::abs(compact.get(k, 0, 1)), std::abs(compact.get(k, 1, 1))), 5,
+                            tolerance<T>(50));
+        }
     }
 }
 

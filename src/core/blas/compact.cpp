@@ -80,8 +80,11 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
                 std::swap(factor.row_step, factor.column_step);
                 std::swap(x.row_step, x.column_step);
             }
-            for (i64 step = 0; step < order; ++step) {
-                const i64 i = first_row_first ? step : order - 1 - step, known = first_row_first ? 0 : i + 1;
+            if (!first_row_first) {
+                factor = factor.reversed(order, order);
+                x = x.reversed(order, systems);
+            }
+            for (i64 i = 0; i < order; ++i) {
                 const bool divides = alpha != T(0) && diag != VOK_COMPACT_UNIT;
                 const Divisor divisor(divides ? factor.value(i, i) : Entry::all(T(1)));
                 const auto solve = [&](i64, i64 system, const Entry& sum) {
@@ -89,8 +92,7 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
                     entry = alpha == T(0) ? Entry::all(T(0)) : all_alpha * entry - sum;
                     if (divides) entry = divisor.divide(entry);
                 };
-                for_products<1, 4>(1, systems, alpha == T(0) ? 0 : step, factor.from(i, known), x.from(known, 0),
-                                   solve);
+                for_products<1, 4>(1, systems, alpha == T(0) ? 0 : i, factor.from(i, 0), x, solve);
             }
             a_group += lda * order;
             b_group += extent(layout, m, n, ldb);

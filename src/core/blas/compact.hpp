@@ -29,10 +29,22 @@ template <class T, i64 lanes> struct Pack {
 
     Register part[parts][registers];
 
+    Pack() = default;
+    // Register by register. The compiler would take smaller pieces, and registers can't be loaded from those at once.
+    Pack(const Pack& other) { *this = other; }
+    Pack& operator=(const Pack& other)
+    {
+        for (int p = 0; p < parts; ++p) unrolled<int(registers)>([&](int r) { part[p][r] = other.part[p][r]; });
+        return *this;
+    }
+
     static Pack all(T value)
     {
         Pack pack;
-        for (i64 i = 0; i < lanes; ++i) pack.set(i, value);
+        unrolled<int(registers)>([&](int r) {
+            pack.part[0][r] = std::real(value) - Register();
+            if constexpr (is_complex<T>) pack.part[1][r] = value.imag() - Register();
+        });
         return pack;
     }
     T get(i64 i) const
@@ -78,13 +90,17 @@ template <class T, i64 lanes> struct Pack {
             for (i64 r = 0; r < registers; ++r) x.part[p][r] *= factor.part[0][r];
         return x;
     }
-    friend Pack operator/(Pack x, const Pack& y)
+    // The larger part of each number without its sign, or `least` where that is larger or the part isn't a number.
+    friend Pack<R, lanes> size_of(const Pack& x, const Pack<R, lanes>& least)
     {
-        if constexpr (is_complex<T>)
-            for (i64 i = 0; i < lanes; ++i) x.set(i, x.get(i) / y.get(i));
-        else
-            for (i64 r = 0; r < registers; ++r) x.part[0][r] /= y.part[0][r];
-        return x;
+        Pack<R, lanes> size = least;
+        unrolled<int(registers)>([&](int r) {
+            for (int p = 0; p < parts; ++p) {
+                const Register part = x.part[p][r] < 0 ? -x.part[p][r] : x.part[p][r];
+                size.part[0][r] = part > size.part[0][r] ? part : size.part[0][r];
+            }
+        });
+        return size;
     }
     friend Pack conjugate(Pack x)
     {
@@ -108,6 +124,11 @@ template <class Entry> struct Strided {
     Entry& at(i64 row, i64 column) const { return first[row * row_step + column * column_step]; }
     auto value(i64 row, i64 column) const { return conjugated ? conjugate(at(row, column)) : at(row, column); }
     Strided from(i64 row, i64 column) const { return {&at(row, column), row_step, column_step, conjugated}; }
+    // With the last row and the last column first.
+    Strided reversed(i64 rows, i64 columns) const
+    {
+        return {&at(rows - 1, columns - 1), -row_step, -column_step, conjugated};
+    }
     Strided with(i32 operation) const
     {
         return operation == VOK_COMPACT_NON_TRANSPOSE
@@ -122,15 +143,15 @@ template <class Entry> Strided<Entry> matrix(i32 layout, Entry* first, i64 ld)
 }
 
 // sums[i][j] := the sum of a(i, l) * b(l, j) for l below `count`. A few entries at a time share what is loaded, and
-// their sums stay in registers, which takes a function of its own. conj(a) * b is conj(a * conj(b)), so only b changes
-// its sign in the loop.
+// their sums stay in registers. conj(a) * b is conj(a * conj(b)), so only b changes its sign in the loop.
 template <int rows, int columns, class A, class B, class Entry>
-[[gnu::noinline]] void sum_products(i64 count, const Strided<A>& a, const Strided<B>& b, Entry (&sums)[rows][columns])
+[[gnu::always_inline]] inline void sum_products(i64 count, const Strided<A>& a, const Strided<B>& b,
+                                                Entry (&sums)[rows][columns])
 {
     using R = typename Entry::R;
     using Register = typename Entry::Register;
     const R b_sign = a.conjugated == b.conjugated ? 1 : -1, sign = a.conjugated ? -1 : 1;
-    for (i64 r = 0; r < Entry::registers; ++r) {
+    unrolled<int(Entry::registers)>([&](int r) {
         Register sum[rows][columns][Entry::parts] = {};
         for (i64 l = 0; l < count; ++l)
             unrolled<columns>([&](int j) {
@@ -147,12 +168,21 @@ template <int rows, int columns, class A, class B, class Entry>
                     }
                 });
             });
-        for (int i = 0; i < rows; ++i)
-            for (int j = 0; j < columns; ++j) {
+        unrolled<rows>([&](int i) {
+            unrolled<columns>([&](int j) {
                 sums[i][j].part[0][r] = sum[i][j][0];
                 if constexpr (Entry::parts == 2) sums[i][j].part[1][r] = sign * sum[i][j][1];
-            }
-    }
+            });
+        });
+    });
+}
+
+// The same in a function of its own: the caller's values would take registers from the sums of a large tile.
+template <int rows, int columns, class A, class B, class Entry>
+[[gnu::noinline]] void sum_products_apart(i64 count, const Strided<A>& a, const Strided<B>& b,
+                                          Entry (&sums)[rows][columns])
+{
+    sum_products(count, a, b, sums);
 }
 
 // Calls use(i, j, sum of a(i, l) * b(l, j) for l below `count`) for each entry of a product.
@@ -161,42 +191,62 @@ void for_products(i64 m, i64 n, i64 count, const Strided<A>& a, const Strided<B>
 {
     const auto tile = [&]<int height, int width>(std::integer_sequence<int, height, width>, i64 i, i64 j) {
         std::remove_const_t<A> sums[height][width];
-        sum_products(count, a.from(i, 0), b.from(0, j), sums);
-        for (int q = 0; q < width; ++q)
-            for (int p = 0; p < height; ++p) use(i + p, j + q, sums[p][q]);
+        if constexpr (sizeof(sums) > 8 * 32)  // half the registers
+            sum_products_apart(count, a.from(i, 0), b.from(0, j), sums);
+        else
+            sum_products(count, a.from(i, 0), b.from(0, j), sums);
+        unrolled<width>([&](int q) { unrolled<height>([&](int p) { use(i + p, j + q, sums[p][q]); }); });
+    };
+    const auto strip = [&]<int width>(std::integral_constant<int, width>, i64 j) {
+        i64 i = 0;
+        for (; i + rows <= m; i += rows) tile(std::integer_sequence<int, rows, width>(), i, j);
+        for (; i < m; ++i) tile(std::integer_sequence<int, 1, width>(), i, j);
     };
     i64 j = 0;
-    for (; j + columns <= n; j += columns) {
-        i64 i = 0;
-        for (; i + rows <= m; i += rows) tile(std::integer_sequence<int, rows, columns>(), i, j);
-        for (; i < m; ++i) tile(std::integer_sequence<int, 1, columns>(), i, j);
-    }
-    for (; j < n; ++j)
-        for (i64 i = 0; i < m; ++i) tile(std::integer_sequence<int, 1, 1>(), i, j);
+    for (; j + columns <= n; j += columns) strip(std::integral_constant<int, columns>(), j);
+    for (; j < n; ++j) strip(std::integral_constant<int, 1>(), j);
 }
 
-// Division by a number of each matrix's own, as a product with its reciprocal. That of a denormal number can be
-// infinite, so both sides of such a division are enlarged first.
-template <class T, i64 lanes> struct Divisor {
+// Division by a number of each matrix's own, as a product with its reciprocal. That of a very small number is infinite,
+// and that of a very large one has few digits or none, so both sides of such a division are scaled first.
+template <class T, i64 lanes> class Divisor {
+public:
     using R = Real<T>;
 
-    Pack<R, lanes> enlargement;
-    Pack<T, lanes> reciprocal;  // of the enlarged number
-
-    static R enlargement_for(R size)
-    {
-        constexpr R eps = std::numeric_limits<R>::epsilon();
-        return size <= std::numeric_limits<R>::min() ? 1 / (eps * eps) : 1;
-    }
     explicit Divisor(const Pack<T, lanes>& number)
     {
-        for (i64 l = 0; l < lanes; ++l) {
-            const R factor = enlargement_for(magnitude(number.get(l)));
-            enlargement.set(l, factor);
-            reciprocal.set(l, T(1) / (number.get(l) * factor));
-        }
+        using Limits = std::numeric_limits<R>;
+        constexpr R smallest = Limits::min(), largest = Limits::epsilon() / smallest,
+                    shrinking = Limits::epsilon() * Limits::epsilon();
+        const Pack<R, lanes> size = size_of(number, Pack<R, lanes>::all(0));
+        unrolled<int(size.registers)>([&](int r) {
+            const auto s = size.part[0][r], one = Pack<R, lanes>::all(1).part[0][r];
+            scale.part[0][r] = s <= smallest ? one / shrinking : s >= largest ? one * shrinking : one;
+            if constexpr (is_complex<T>) {
+                // 1 / z = conj(z / s) / |z / s|^2 / s
+                const auto inverse = 1 / (s * scale.part[0][r]);
+                const auto x = number.part[0][r] * scale.part[0][r] * inverse,
+                           y = number.part[1][r] * scale.part[0][r] * inverse, factor = inverse / (x * x + y * y);
+                reciprocal.part[0][r] = x * factor;
+                reciprocal.part[1][r] = -y * factor;
+            } else {
+                reciprocal.part[0][r] = 1 / (number.part[0][r] * scale.part[0][r]);
+            }
+        });
     }
-    Pack<T, lanes> divide(const Pack<T, lanes>& x) const { return scaled(x, enlargement) * reciprocal; }
+
+    template <class X> Pack<X, lanes> divide(const Pack<X, lanes>& x) const
+    {
+        if constexpr (is_complex<T>)
+            return scaled(x, scale) * reciprocal;
+        else
+            return scaled(scaled(x, scale), reciprocal);
+    }
+
+    Pack<R, lanes> scale;
+
+private:
+    Pack<T, lanes> reciprocal;  // of the scaled number
 };
 
 // Calls run(std::integral_constant<i64, group size>) for the format.

@@ -39,7 +39,7 @@ void compact_getrfnp(const CompactMatrix<T, lanes>& a, i64 m, i64 n, i64 matrice
 template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>& a, i64 n, i64 matrices, i64* info)
 {
     using Entry = Pack<T, lanes>;
-    const Entry zero = Entry::all(T(0)), one = Entry::all(T(1));
+    const Entry zero = Entry::all(T(0));
     // The sum of a(i, k) a(k, j) for k from `first` on.
     const auto add_products = [&](Entry sum, i64 i, i64 j, i64 first, i64 last) {
         for (i64 k = first; k < last; ++k) sum = sum + a.at(i, k) * a.at(k, j);
@@ -47,10 +47,11 @@ template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>
     };
     // X = U^-1: x_jj = 1 / u_jj, x_ij = -(sum of x_ik u_kj for i <= k < j) / u_jj
     for (i64 j = 0; j < n; ++j) {
-        const Entry diagonal = a.at(j, j), reciprocal = one / diagonal;
+        const Entry diagonal = a.at(j, j);
+        const Divisor<T, lanes> divisor(diagonal);
         for (i64 l = 0; l < matrices; ++l) note_position(info, diagonal.get(l) == T(0), j + 1);
-        for (i64 i = 0; i < j; ++i) a.at(i, j) = zero - add_products(zero, i, j, i, j) * reciprocal;
-        a.at(j, j) = reciprocal;
+        for (i64 i = 0; i < j; ++i) a.at(i, j) = zero - divisor.divide(add_products(zero, i, j, i, j));
+        a.at(j, j) = divisor.divide(Entry::all(T(1)));
     }
     // Y = L^-1: y_ij = -(l_ij + sum of y_ik l_kj for j < k < i)
     for (i64 j = n - 1; j >= 0; --j)
@@ -90,33 +91,33 @@ void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, Pack<T, l
 {
     using R = Real<T>;
     // Measured against the largest entry, so that no square overflows and none that counts vanishes.
-    R below[lanes] = {}, largest[lanes], inverse[lanes], square[lanes] = {};
     Pack<T, lanes>& diagonal = a.at(k, k);
-    for (i64 i = k + 1; i < m; ++i)
-        for (i64 l = 0; l < lanes; ++l) below[l] = std::max(below[l], magnitude(a.at(i, k).get(l)));
-    for (i64 l = 0; l < lanes; ++l) {
-        largest[l] = std::max({below[l], magnitude(diagonal.get(l)), std::numeric_limits<R>::min()});
-        inverse[l] = 1 / largest[l];
+    Pack<R, lanes> below = Pack<R, lanes>::all(0);
+    for (i64 i = k + 1; i < m; ++i) below = size_of(a.at(i, k), below);
+    const auto largest = size_of(diagonal, size_of(below, Pack<R, lanes>::all(std::numeric_limits<R>::min())));
+    const Divisor<R, lanes> by_largest(largest);
+    R square[lanes] = {};
+    for (i64 i = k + 1; i < m; ++i) {
+        const auto entry = by_largest.divide(a.at(i, k));
+        for (i64 l = 0; l < lanes; ++l) square[l] += std::norm(entry.get(l));
     }
-    for (i64 i = k + 1; i < m; ++i)
-        for (i64 l = 0; l < lanes; ++l) square[l] += std::norm(a.at(i, k).get(l) * inverse[l]);
-    Divisor<T, lanes> divisor(Pack<T, lanes>::all(T(1)));
+    // A reflector with the few digits of denormal numbers wouldn't be unitary.
+    const auto& scale = by_largest.scale;
+    const auto first = by_largest.divide(diagonal), alphas = scaled(diagonal, scale);
+    auto differences = Pack<T, lanes>::all(T(1));
     tau = Pack<T, lanes>::all(T(0));
     for (i64 l = 0; l < lanes; ++l) {
-        const T first = diagonal.get(l);
+        const T alpha = alphas.get(l);
         // A column that is done as it is. A small entry may be missing in the sum of squares, a NaN in the maximum.
-        if (below[l] == 0 && square[l] == 0 && std::imag(first) == 0) continue;
-        // A reflector with the few digits of denormal numbers wouldn't be unitary.
-        const R enlargement = divisor.enlargement_for(largest[l]);
-        const T alpha = first * enlargement;
-        const R length = largest[l] * enlargement * std::sqrt(square[l] + std::norm(first * inverse[l]));
+        if (below.get(l) == 0 && square[l] == 0 && std::imag(alpha) == 0) continue;
+        const R length = largest.get(l) * scale.get(l) * std::sqrt(square[l] + std::norm(first.get(l)));
         const R beta = std::real(alpha) < 0 ? length : -length;
-        diagonal.set(l, T(beta / enlargement));
+        diagonal.set(l, T(beta / scale.get(l)));
         tau.set(l, (beta - alpha) / beta);
-        divisor.enlargement.set(l, enlargement);
-        divisor.reciprocal.set(l, T(1) / (alpha - beta));
+        differences.set(l, alpha - beta);
     }
-    for (i64 i = k + 1; i < m; ++i) a.at(i, k) = divisor.divide(a.at(i, k));
+    const Divisor<T, lanes> divisor(differences);
+    for (i64 i = k + 1; i < m; ++i) a.at(i, k) = divisor.divide(scaled(a.at(i, k), scale));
 }
 
 // R and the reflectors as geqrf leaves them.
