@@ -42,7 +42,7 @@ template <class T, i64 lanes> struct Pack {
     {
         Pack pack;
         unrolled<int(registers)>([&](int r) {
-            pack.part[0][r] = std::real(value) - Register();
+            pack.part[0][r] = std::real(value) - Register();  // which keeps the sign of a zero
             if constexpr (is_complex<T>) pack.part[1][r] = value.imag() - Register();
         });
         return pack;
