@@ -3,6 +3,8 @@
 
 #include <immintrin.h>
 
+#include <array>
+
 #include "core/testing.h"
 #include "layer/blas/threaded.hpp"
 #include "support.hpp"
@@ -91,15 +93,18 @@ TYPED_TEST(CompactFormat, SolvesDivideByTheSmallestAndLargestNumbers)
     using R = Real<T>;
     const T one = 1;
     const unsigned modes = _mm_getcsr();
-    for (const R pivot : {std::numeric_limits<R>::min() / 64, std::numeric_limits<R>::max() / 2})
+    using Limits = std::numeric_limits<R>;
+    const R small = Limits::min() / 64, large = Limits::max() / 2;
+    for (const auto& [pivot, right_side, solution] :
+         {std::array{small, small / 2, R(0.5)}, {large, large / 2, R(0.5)}, {Limits::infinity(), R(1), R(0)}})
         for (const i32 format : formats) {
             const std::vector<R> a(64, pivot);
-            std::vector<R> b(a.size(), pivot / 2);
+            std::vector<R> b(a.size(), right_side);
             if (pivot > 1) _mm_setcsr(modes | 0x8040);
             Compact<T>::trsm(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_LEFT, VOK_COMPACT_UPPER, VOK_COMPACT_NON_TRANSPOSE,
                              VOK_COMPACT_NON_UNIT, 1, 1, scalar(one), a.data(), 1, b.data(), 1, format, 1);
             _mm_setcsr(modes);
-            EXPECT_NEAR(b[0], 0.5, tolerance<T>(5)) << pivot << ", format " << format;
+            EXPECT_NEAR(b[0], solution, tolerance<T>(5)) << pivot << ", format " << format;
         }
 }
 

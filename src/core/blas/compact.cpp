@@ -40,22 +40,22 @@ void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alp
     const i64 products = alpha == T(0) ? 0 : k;  // A and B aren't read for nothing
     with_group_size<T>(format, [&](auto lanes) {
         using Entry = Pack<T, lanes>;
-        auto* a_group = reinterpret_cast<const Entry*>(a);
-        auto* b_group = reinterpret_cast<const Entry*>(b);
-        auto* c_group = reinterpret_cast<Entry*>(c);
+        auto left_side = matrix(layout, reinterpret_cast<const Entry*>(a), lda).with(transa);
+        auto right_side = matrix(layout, reinterpret_cast<const Entry*>(b), ldb).with(transb);
+        auto result = matrix(layout, reinterpret_cast<Entry*>(c), ldc);
+        const i64 a_extent = a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda),
+                  b_extent = b_stored ? extent(layout, k, n, ldb) : extent(layout, n, k, ldb),
+                  c_extent = extent(layout, m, n, ldc);
         const Entry all_alpha = Entry::all(alpha), all_beta = Entry::all(beta);
         for (i64 first = 0; first < nm; first += lanes) {
-            const auto left_side = matrix(layout, a_group, lda).with(transa);
-            const auto right_side = matrix(layout, b_group, ldb).with(transb);
-            const auto result = matrix(layout, c_group, ldc);
             for_products<is_complex<T> ? 2 : 4, 2>(
                 m, n, products, left_side, right_side, [&](i64 i, i64 j, const Entry& sum) {
                     Entry& entry = result.at(i, j);
                     entry = beta == T(0) ? all_alpha * sum : all_alpha * sum + all_beta * entry;
                 });
-            a_group += a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda);
-            b_group += b_stored ? extent(layout, k, n, ldb) : extent(layout, n, k, ldb);
-            c_group += extent(layout, m, n, ldc);
+            left_side.first += a_extent;
+            right_side.first += b_extent;
+            result.first += c_extent;
         }
     });
 }
@@ -65,25 +65,25 @@ template <class T>
 void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i64 n, T alpha, const Real<T>* a,
                   i64 lda, Real<T>* b, i64 ldb, i32 format, i64 nm)
 {
+    if (m < 1 || n < 1) return;
     const i64 order = side == VOK_COMPACT_LEFT ? m : n, systems = side == VOK_COMPACT_LEFT ? n : m;
     const bool first_row_first =
         (uplo == VOK_COMPACT_LOWER) == ((transa == VOK_COMPACT_NON_TRANSPOSE) == (side == VOK_COMPACT_LEFT));
     with_group_size<T>(format, [&](auto lanes) {
         using Entry = Pack<T, lanes>;
-        auto* a_group = reinterpret_cast<const Entry*>(a);
-        auto* b_group = reinterpret_cast<Entry*>(b);
+        auto factor = matrix(layout, reinterpret_cast<const Entry*>(a), lda).with(transa);
+        auto x = matrix(layout, reinterpret_cast<Entry*>(b), ldb);
+        if (side == VOK_COMPACT_RIGHT) {
+            std::swap(factor.row_step, factor.column_step);
+            std::swap(x.row_step, x.column_step);
+        }
+        if (!first_row_first) {
+            factor = factor.reversed(order, order);
+            x = x.reversed(order, systems);
+        }
+        const i64 b_extent = extent(layout, m, n, ldb);
         const Entry all_alpha = Entry::all(alpha);
         for (i64 first = 0; first < nm; first += lanes) {
-            auto factor = matrix(layout, a_group, lda).with(transa);
-            auto x = matrix(layout, b_group, ldb);
-            if (side == VOK_COMPACT_RIGHT) {
-                std::swap(factor.row_step, factor.column_step);
-                std::swap(x.row_step, x.column_step);
-            }
-            if (!first_row_first) {
-                factor = factor.reversed(order, order);
-                x = x.reversed(order, systems);
-            }
             for (i64 i = 0; i < order; ++i) {
                 const bool divides = alpha != T(0) && diag != VOK_COMPACT_UNIT;
                 const Divisor divisor(divides ? factor.value(i, i) : Entry::all(T(1)));
@@ -94,8 +94,8 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
                 };
                 for_products<1, 4>(1, systems, alpha == T(0) ? 0 : i, factor.from(i, 0), x, solve);
             }
-            a_group += lda * order;
-            b_group += extent(layout, m, n, ldb);
+            factor.first += lda * order;
+            x.first += b_extent;
         }
     });
 }

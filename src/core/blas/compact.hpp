@@ -42,7 +42,7 @@ template <class T, i64 lanes> struct Pack {
     {
         Pack pack;
         unrolled<int(registers)>([&](int r) {
-            pack.part[0][r] = std::real(value) - Register();
+            pack.part[0][r] = std::real(value) - Register();  // which keeps the sign of a zero
             if constexpr (is_complex<T>) pack.part[1][r] = value.imag() - Register();
         });
         return pack;
@@ -227,8 +227,9 @@ public:
                 const auto inverse = 1 / (s * scale.part[0][r]);
                 const auto x = number.part[0][r] * scale.part[0][r] * inverse,
                            y = number.part[1][r] * scale.part[0][r] * inverse, factor = inverse / (x * x + y * y);
-                reciprocal.part[0][r] = x * factor;
-                reciprocal.part[1][r] = -y * factor;
+                const auto infinite = s > Limits::max();  // and x isn't a number
+                reciprocal.part[0][r] = infinite ? one - one : x * factor;
+                reciprocal.part[1][r] = infinite ? one - one : -y * factor;
             } else {
                 reciprocal.part[0][r] = 1 / (number.part[0][r] * scale.part[0][r]);
             }
