@@ -65,6 +65,13 @@ bool transforms()
 const std::pair<const char*, bool (*)()> calls[] = {
     {"a product", multiplies}, {"a factorization", factors}, {"a band", reduces_band}, {"a transform", transforms}};
 
+// Where other threads were at work, locks of the sanitizer's allocator may stay closed in a child.
+#ifdef __SANITIZE_ADDRESS__
+#define SKIP_IF_SANITIZED() GTEST_SKIP()
+#else
+#define SKIP_IF_SANITIZED() (void)0
+#endif
+
 // The status of a child that runs this; one that hangs is ended by a signal.
 int status_of_child(const std::function<bool()>& succeeds)
 {
@@ -112,6 +119,7 @@ void expect_children_to_leave_the_scheduler_alone()
 // Still without a call of the library in this process.
 TEST(Fork, ChildrenLeaveTheSchedulerAloneWhenAnotherThreadOfTheProgramUsesIt)
 {
+    SKIP_IF_SANITIZED();
     vok_thread_test_set_topology(1, 8, 8);
     std::promise<void> started, enough;
     std::jthread other([&] {
@@ -126,6 +134,7 @@ TEST(Fork, ChildrenLeaveTheSchedulerAloneWhenAnotherThreadOfTheProgramUsesIt)
 
 TEST(Fork, LaterChildrenLeaveTheSchedulerAlone)
 {
+    SKIP_IF_SANITIZED();
     vok_thread_test_set_topology(1, 8, 8);
     EXPECT_TRUE(multiplies());
     expect_children_to_leave_the_scheduler_alone();
@@ -133,9 +142,7 @@ TEST(Fork, LaterChildrenLeaveTheSchedulerAlone)
 
 TEST(Fork, ChildrenOfABusyProgramEnd)
 {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "the sanitizer's allocator has locks that stay closed in a child";
-#endif
+    SKIP_IF_SANITIZED();
     for (const auto& [name, call] : calls) {
         std::atomic<bool> enough = false;
         std::vector<std::jthread> others;

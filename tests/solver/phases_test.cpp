@@ -215,7 +215,7 @@ TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
             error = std::max(error, std::abs(image[i] - b[i]) / (sizes[i].real() + std::abs(b[i])));
         const i64 steps = caller.iparm[VOK_PDS_STEPS_TAKEN];
         EXPECT_TRUE(steps >= least_steps && steps <= most_steps_taken) << steps;
-        EXPECT_NEAR(reported_error(caller), error, 1e-5 * error);
+        EXPECT_NEAR(reported_error(caller), error, 1e-5 * error + 1e-15);  // sums have rounding errors
         EXPECT_TRUE(error > least_error && error < most_error) << error;
     }
 
