@@ -67,9 +67,9 @@ const std::pair<const char*, bool (*)()> calls[] = {
 
 // Where other threads were at work, locks of the sanitizer's allocator may stay closed in a child.
 #ifdef __SANITIZE_ADDRESS__
-#define SKIP_IF_SANITIZED() GTEST_SKIP()
+#    define SKIP_IF_SANITIZED() GTEST_SKIP()
 #else
-#define SKIP_IF_SANITIZED() (void)0
+#    define SKIP_IF_SANITIZED() (void)0
 #endif
 
 // The status of a child that runs this; one that hangs is ended by a signal.
