@@ -92,13 +92,6 @@ template <class T> void orthonormalize(T* columns, i64 n, i64 count)
     threaded::orgqr(n, count, count, columns, n, tau.data(), room.data(), i64(room.size()), &unused);
 }
 
-template <class T> Array<T> identity(i64 n)
-{
-    Array<T> unit(size_t(n * n), T(0));
-    for (i64 i = 0; i < n; ++i) unit[size_t(i * (n + 1))] = 1;
-    return unit;
-}
-
 // Solves A x = e B x for dense matrices by their upper triangles. A becomes the vectors, with x^T B x = 1, and B its
 // Cholesky factor. False if B isn't definite, or a matrix isn't finite.
 template <class T> bool solve_pair(i64 n, T* a, T* b, T* values)

@@ -21,6 +21,7 @@ constexpr double doubtful_share = 1e-9;
 constexpr double overlooked_share = 1e-3;
 // Locked vectors never improve, and those of a pencil are part of all that come later: they need accuracy to spare.
 constexpr double spare_accuracy_of_pencil = 1e-3;
+// Wanted values of an inverse are a crowd if the last has this share of the first.
 constexpr double crowded_share = 0.9;
 // Rounding moves a locked value by less than so many times its errors.
 constexpr double drift = 50;
