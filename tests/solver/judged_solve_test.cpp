@@ -164,6 +164,37 @@ TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
     EXPECT_GT(noticed, 50);
 }
 
+// Two equations say the same, but for a tenth of b. A factor with replaced pivots finds a huge x for them, whose
+// rounding errors may hide that, but rarely.
+TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
+{
+    int unnoticed = 0;
+    for (unsigned seed = 1; seed <= 300; ++seed) {
+        std::mt19937 bits(seed);
+        const auto random = [&] { return bits() / 4294967296.0; };
+        SparseMatrix a{VOK_PDS_REAL_SYMMETRIC_PATTERN, decltype(a.rows)(4 + bits() % 20)};
+        const i64 last = a.n() - 1;
+        for (i64 i = 0; i < last; ++i) {
+            a.rows[i][i] += (bits() % 2 ? 1 : -1) * (0.5 + random());
+            for (int k = 0; k < 2; ++k) {
+                const i64 j = bits() % last;
+                a.rows[i][j] = a.rows[j][i] = random() - 0.5;
+            }
+        }
+        a.rows[last] = a.rows[0];
+        a.rows[last][last] = a.rows[0][0];
+        for (const auto& [j, value] : std::map(a.rows[last])) a.rows[j][last] = value;
+        Numbers b(a.n());
+        for (auto& value : b) value = 0.5 + random();
+        b.back() = b.front() * 1.1;
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(b);
+        unnoticed += solver.call(13) == 0;
+    }
+    EXPECT_LT(unnoticed, 40);
+}
+
 // Pivots as small as rounding errors may stay. Beside an x that they made huge, any residual looks small.
 TEST(JudgedSolve, AnAnswerToRoundingErrorsIsAnError)
 {
@@ -334,29 +365,41 @@ TEST(JudgedSolve, FloatingNetsGetTheirVoltages)
     }
 }
 
-// What flows into each net is a little more than what flows out. No rounding error may hide that.
+// What flows into each net is a little more than what flows out. No rounding error may hide that, and no closed box
+// beside them that really leaks by one.
 TEST(JudgedSolve, FloatingNetsGetNoOtherVoltagesUnnoticed)
 {
     for (unsigned seed = 1; seed <= 200; ++seed)
-        for (const i64 nets : {2, 3, 6}) {
-            std::mt19937 bits(seed);
-            SparseMatrix a = floating_nets(nets, 1e-11, bits);
-            Numbers b(a.n());
-            for (i64 i = 0; i < a.n(); i += 4) {
-                b[i] = 1;
-                b[i + 2] = -1 + 1e-10;
+        for (const i64 nets : {2, 3, 6})
+            for (const i64 cells : {0, 4}) {
+                std::mt19937 bits(seed);
+                SparseMatrix a = floating_nets(nets, 1e-11, bits);
+                const i64 first = a.n();
+                a.rows.resize(first + cells);
+                Numbers b(a.n());
+                for (i64 i = 0; i < first; i += 4) {
+                    b[i] = 1;
+                    b[i + 2] = -1 + 1e-10;
+                }
+                for (i64 i = first + 1; i < a.n(); ++i) tie(a, i - 1, i, 1);
+                if (cells > 0) {
+                    b[first] = 1;
+                    b.back() = -1 + 1e-9;
+                }
+                for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL}) {
+                    a.type = type;
+                    SolverCaller solver;
+                    solver.pass(a);
+                    solver.pass(b);
+                    if (solver.call(13) != 0) continue;
+                    const double size = largest_difference(a.times(solver.x, 0, true), Numbers(a.n()));
+                    Numbers image = a.times(solver.x), given = b;
+                    image.resize(first);
+                    given.resize(first);
+                    EXPECT_LT(largest_difference(image, given), 1e-13 * size)
+                        << "type " << type << ", seed " << seed << ", " << nets << " nets, " << cells << " cells";
+                }
             }
-            for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL}) {
-                a.type = type;
-                SolverCaller solver;
-                solver.pass(a);
-                solver.pass(b);
-                if (solver.call(13) != 0) continue;
-                const double size = largest_difference(a.times(solver.x, 0, true), Numbers(a.n()));
-                EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-13 * size)
-                    << "type " << type << ", seed " << seed << ", " << nets << " nets";
-            }
-        }
 }
 
 // Solutions that are as good as they can be, though their backward error looks bad in some rows.

@@ -74,6 +74,7 @@ private:
         error_ = fit_columns(n_, 1, bound_.data(), b, residual_.data(), underflow)[0].error;
         row_size_ = parts_.row_sizes(x, true);
         size_in_units_ = parts_.row_sizes(x, false);
+        verdict_.reset();
     }
 
     // Its vectors are what memory may be short of. Some solutions are good without it.
@@ -150,8 +151,14 @@ private:
     // What follows is about x as it was measured last.
     bool is_exact(const T* b) const { return error_ <= limit_ && parts_.outweighs_rounding(b, size_in_units_); }
 
+    bool is_solution(const T* b)
+    {
+        if (!verdict_) verdict_ = judge(b);
+        return *verdict_;
+    }
+
     // Forgives rounding errors, once nothing more is gained.
-    bool is_solution(const T* b) const
+    bool judge(const T* b) const
     {
         if (!parts_.outweighs_rounding(b, size_in_units_)) return false;
         // Without a scaling, units may hide what replaced pivots did. Then only what is far below a rounding error is
@@ -169,13 +176,13 @@ private:
             contradiction.resize(n_, T(0));
             contradiction[i] = residual_[i];
         }
-        return contradiction.empty() || is_singular(contradiction);
+        return contradiction.empty() || comes_from_singular_parts(contradiction);
     }
 
-    // Whether rounding errors in the entries of A could be all that keeps it from being singular. The factor, whose
-    // tiny pivots were replaced, answers a contradiction by a c along what A takes to almost 0. But A c is mostly due
-    // to the rounding errors of c. So the factor answers to A c as well, by d, and c - d is judged.
-    bool is_singular(const Array<T>& contradiction) const
+    // Whether rounding errors in the entries of A could be all that keeps the parts with a contradiction from being
+    // singular. The factor, whose tiny pivots were replaced, answers it by a c along what A takes to almost 0. But A c
+    // is mostly due to the rounding errors of c. So the factor answers to A c as well, by d, and c - d is judged.
+    bool comes_from_singular_parts(const Array<T>& contradiction) const
     {
         const Array<T> zeros(n_, T(0));
         Array<T> c(n_), d(n_), image(n_), rest(n_);
@@ -186,12 +193,17 @@ private:
         system_.measure(1, d.data(), image.data(), rest.data(), size.data(), false);  // A (d - c)
         for (i64 i = 0; i < n_; ++i) c[i] -= d[i];
         system_.measure(1, c.data(), zeros.data(), image.data(), size.data(), false);
-        double left = 0, rounding = 0;
+        Array<double> left(parts_.count(), 0.0), rounding(parts_.count(), 0.0);
         for (i64 i = 0; i < n_; ++i) {
-            left = std::hypot(left, std::abs(rest[i]) * weight(i));
-            rounding = std::hypot(rounding, epsilon * size[i] * weight(i));
+            const i64 part = parts_.of_row(i);
+            left[part] = std::hypot(left[part], std::abs(rest[i]) * weight(i));
+            rounding[part] = std::hypot(rounding[part], epsilon * size[i] * weight(i));
         }
-        return left < rounding;
+        for (i64 i = 0; i < n_; ++i) {
+            const i64 part = parts_.of_row(i);
+            if (contradiction[i] != T(0) && !(left[part] < rounding[part])) return false;
+        }
+        return true;
     }
 
     MeasuredSystem<T>& system_;
@@ -201,6 +213,7 @@ private:
     const bool exact_sums_;
     Array<T> residual_;
     Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
+    std::optional<bool> verdict_;                      // whether x is a solution, once that was asked
     double error_ = 0;                                 // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;
     i32 failure_ = status::ok;  // what kept GMRES from its work, so that a poor solution says nothing about the matrix

@@ -60,11 +60,13 @@ public:
     // what A takes to almost 0.
     bool outweighs_rounding(const T* b, const Array<Real<T>>& sizes) const
     {
+        // Replaced pivots let x grow until b is just heavy enough, so more is asked for: with less, no digit is right.
+        const Real<T> error = std::numeric_limits<Real<T>>::epsilon() * Real<T>(system_.replaced > 0 ? 16 : 1);
         Array<char> is_driven(count_, 0), is_heavy(count_, 0);
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> own = std::abs(b[i]);
             if (own > 0) is_driven[of_row_[i]] = 1;
-            if (own > std::numeric_limits<Real<T>>::epsilon() * sizes[i]) is_heavy[of_row_[i]] = 1;
+            if (own > error * sizes[i]) is_heavy[of_row_[i]] = 1;
         }
         return is_driven == is_heavy;
     }
@@ -77,6 +79,9 @@ public:
         for (i64 i = 0; i < n_; ++i) result[i] = largest[of_row_[i]];
         return result;
     }
+
+    i64 count() const { return count_; }
+    i64 of_row(i64 i) const { return of_row_[i]; }
 
 private:
     static constexpr i64 none = -1;  // of an unknown that is in no equation, and may have any size
