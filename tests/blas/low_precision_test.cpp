@@ -57,7 +57,9 @@ protected:
         const auto [what, m, n, k] = shape;
         SCOPED_TRACE(testing::Message() << what << ' ' << transa << transb << " beta " << beta);
         const i64 lda = (transa == 'N' ? m : k) + 2, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 3;
-        const Coded<T> a(extent(transa, lda, m, k), 1), b(extent(transb, ldb, k, n), 2);
+        Coded<T> a(extent(transa, lda, m, k), 1), b(extent(transb, ldb, k, n), 2);
+        spoil_gaps(a.coded, transa == 'N' ? m : k, lda);
+        spoil_gaps(b.coded, transb == 'N' ? k : n, ldb);
         const Guarded<T> guarded_a(a.coded), guarded_b(b.coded);
         const Coded<C> before(ldc * n, 3);
         auto c = before.coded, expected = c;
@@ -69,8 +71,11 @@ protected:
                 expected[entry] = from_double<C>(0.5 * sum + beta * before.values[entry]);
                 if (beta == 0) c[entry] = nan_of(C());
             }
-        threaded::gemm(transa, transb, m, n, k, from_double<C>(0.5), guarded_a.data(), lda, guarded_b.data(), ldb,
-                       from_double<C>(beta), c.data(), ldc);
+        {
+            const NoTrap no_trap;
+            threaded::gemm(transa, transb, m, n, k, from_double<C>(0.5), guarded_a.data(), lda, guarded_b.data(), ldb,
+                           from_double<C>(beta), c.data(), ldc);
+        }
         for (size_t i = 0; i < c.size(); ++i) ASSERT_TRUE(same(c[i], expected[i])) << "entry " << i;
     }
 

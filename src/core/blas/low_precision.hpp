@@ -101,7 +101,7 @@ template <class T> Operand<T> columns_of_b(char transb, const T* b, i64 ldb)
     return as_stored(transb) ? Operand<T>{b, ldb, 1} : Operand<T>{b, 1, ldb};
 }
 
-// So many products of 8-bit values with their offsets, each below 2^17, add up exactly in a float.
+// So many products of 8-bit values with their offsets add up exactly in a float: none is above 256 * 382.
 template <class A> constexpr i64 exact_depth = sizeof(A) == 1 ? 168 : usual_blocks.depth;
 
 namespace own {
