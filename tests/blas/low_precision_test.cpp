@@ -268,6 +268,7 @@ TYPED_TEST(IntegerGemm, RoundsHalvesAwayFromZeroAndSaturates)
         A a;
         i32 offset, expected;
     };
+    const ThreadCap cap(1);
     for (const i32 version : {2, 1})
         for (const Case& x : {Case{0.5, 5, 0, 3},
                               {0.5, -5, 0, -3},
@@ -280,8 +281,10 @@ TYPED_TEST(IntegerGemm, RoundsHalvesAwayFromZeroAndSaturates)
             const std::vector<A> a(m, x.a);
             const std::vector<B> b(n, 1);
             std::vector<i32> c(m * n, 7);
+            std::feclearexcept(FE_ALL_EXCEPT);
             threaded::gemm('N', 'N', "F", m, n, 1, x.alpha, a.data(), m, A(0), b.data(), 1, A(0), 0.0f, c.data(), m,
                            &x.offset);
+            EXPECT_TRUE(std::isnan(x.alpha) || !std::fetestexcept(FE_INVALID)) << x.alpha;
             EXPECT_EQ(c, std::vector<i32>(m * n, x.expected)) << x.alpha << " times " << int(x.a);
         }
 }
