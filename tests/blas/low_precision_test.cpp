@@ -259,6 +259,25 @@ TYPED_TEST(IntegerGemm, LongSumsAreExact)
     }
 }
 
+TYPED_TEST(IntegerGemm, OperandsTimesZeroAreNotRead)
+{
+    using A = typename TypeParam::A;
+    using B = typename TypeParam::B;
+    constexpr i64 n = 5, k = 10;
+    const A* const a = nullptr;
+    const B* const b = nullptr;
+    const i32 offset = 3;
+    for (const i32 version : {2, 1, 0}) {
+        vok_core_test_set_packed_version(version);
+        std::vector<i32> c(n * n, 7);
+        if (version)
+            threaded::gemm('N', 'T', "F", n, n, k, 0.0f, a, n, A(1), b, n, A(1), 1.0f, c.data(), n, &offset);
+        else
+            core::gemm('N', 'T', "F", n, n, k, 0.0f, a, n, A(1), b, n, A(1), 1.0f, c.data(), n, &offset);
+        EXPECT_EQ(c, std::vector<i32>(n * n, 10)) << "version " << version;
+    }
+}
+
 TYPED_TEST(IntegerGemm, RoundsHalvesAwayFromZeroAndSaturates)
 {
     using A = typename TypeParam::A;
