@@ -108,6 +108,20 @@ TYPED_TEST(CompactFormat, SolvesDivideByTheSmallestAndLargestNumbers)
         }
 }
 
+TYPED_TEST(CompactFormat, UnusedMatricesMayBeSingular)
+{
+    const TypeParam one = 1;
+    for (const i32 format : formats) {
+        std::vector<Real<TypeParam>> a(64), b(a.size());
+        a[0] = 2, b[0] = 6;
+        const Trapping trapping;
+        Compact<TypeParam>::trsm(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_LEFT, VOK_COMPACT_UPPER,
+                                 VOK_COMPACT_NON_TRANSPOSE, VOK_COMPACT_NON_UNIT, 1, 1, scalar(one), a.data(), 1,
+                                 b.data(), 1, format, 1);
+        EXPECT_EQ(b[0], 3);
+    }
+}
+
 TYPED_TEST(CompactFormat, OperandsTimesZeroAreNotRead)
 {
     using T = TypeParam;
