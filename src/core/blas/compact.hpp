@@ -228,9 +228,10 @@ public:
                 const auto inverse = 1 / (s * scale.part[0][r]);
                 const auto x = number.part[0][r] * scale.part[0][r] * inverse,
                            y = number.part[1][r] * scale.part[0][r] * inverse, factor = inverse / (x * x + y * y);
-                const auto infinite = s > Limits::max();  // and x isn't a number
-                reciprocal.part[0][r] = infinite ? one - one : x * factor;
-                reciprocal.part[1][r] = infinite ? one - one : -y * factor;
+                // One infinite part makes x or y a NaN and the other 0; then 1 / z is 0.
+                const auto vanishes = (s > Limits::max()) & ((x == 0) | (y == 0));
+                reciprocal.part[0][r] = vanishes ? one - one : x * factor;
+                reciprocal.part[1][r] = vanishes ? one - one : -y * factor;
             } else {
                 reciprocal.part[0][r] = 1 / (number.part[0][r] * scale.part[0][r]);
             }
