@@ -267,7 +267,7 @@ TYPED_TEST(IntegerGemm, OperandsTimesZeroAreNotRead)
     const A* const a = nullptr;
     const B* const b = nullptr;
     const i32 offset = 3;
-    for (const i32 version : {2, 1, 0}) {
+    for (const i32 version : {2, 1, 0}) {  // 0: the core's kernel itself
         vok_core_test_set_packed_version(version);
         std::vector<i32> c(n * n, 7);
         if (version)
