@@ -3,7 +3,7 @@
 // A panel holds a block of op(A) or op(B) in strips. A strip is as many rows of op(A), or columns of
 // op(B), as the multiplication takes at once; it stores them side by side, one step of the depth after
 // the other. So strip s of a block of depth d starts s * width * d in. Copies of the last row or column fill up the
-// last strip: other than zeros times infinity, they cause no error that the result itself has none of.
+// last strip: unlike zeros, which make errors of infinite numbers, they add none to those of the result.
 #pragma once
 
 #include <vok/types.h>

@@ -66,7 +66,7 @@ template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>
 template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& a, i64 n, i64 matrices, i64* info)
 {
     for (i64 k = 0; k < n; ++k) {
-        const auto rows = a.from(k, 0);
+        const auto rows = a.from(k, 0);  // those from k on
         for_products<4, 1>(n - k, 1, k, rows, rows.with(VOK_COMPACT_CONJUGATE_TRANSPOSE),
                            [&](i64 i, i64, const Pack<T, lanes>& sum) { rows.at(i, k) = rows.at(i, k) - sum; });
         auto& diagonal = a.at(k, k);
