@@ -38,6 +38,13 @@ struct NoTrap {
     ~NoTrap() { EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), 0); }
 };
 
+// And this one ends the program at them, as those builds do.
+struct Trapping {
+    Trapping() { std::feclearexcept(FE_ALL_EXCEPT), feenableexcept(errors); }
+    ~Trapping() { fedisableexcept(errors); }
+    static constexpr int errors = FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW;
+};
+
 // Thread counts that meet an inline call, uneven shares and a full machine.
 constexpr i32 thread_counts[] = {1, 3, 8};
 

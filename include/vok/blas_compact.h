@@ -3,7 +3,8 @@
  * The matrices are stored in groups of as many as fit a vector register: each entry of a group holds the
  * values of all its matrices side by side (for complex types the real parts, then the imaginary parts), and
  * the entries lie like those of one matrix. VOK_COMPACT_256_BITS suits all processors that the library runs on.
- * `nm` is the number of matrices; the arrays have room for whole groups. */
+ * `nm` is the number of matrices; the arrays have room for whole groups. Floating-point errors don't trap in these
+ * routines, as matrices that are singular or in no use are computed beside the others. */
 #ifndef VOK_BLAS_COMPACT_H
 #define VOK_BLAS_COMPACT_H
 

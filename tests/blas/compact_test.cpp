@@ -5,6 +5,7 @@
 
 #include <array>
 
+#include "core/blas/compact.hpp"
 #include "core/testing.h"
 #include "layer/blas/threaded.hpp"
 #include "support.hpp"
@@ -94,18 +95,40 @@ TYPED_TEST(CompactFormat, SolvesDivideByTheSmallestAndLargestNumbers)
     const T one = 1;
     const unsigned modes = _mm_getcsr();
     using Limits = std::numeric_limits<R>;
-    const R small = Limits::min() / 64, large = Limits::max() / 2;
-    for (const auto& [pivot, right_side, solution] :
-         {std::array{small, small / 2, R(0.5)}, {large, large / 2, R(0.5)}, {Limits::infinity(), R(1), R(0)}})
+    const R small = Limits::min() / 64, large = Limits::max() / 2, infinity = Limits::infinity();
+    for (const auto& [pivot, imaginary, right_side, solution] :
+         {std::array{small, small, small / 2, R(0.5)},
+          {large, large, large / 2, R(0.5)},
+          {infinity, R(1), R(1), R(0)},
+          {R(1), infinity, R(1), is_complex<T> ? R(0) : R(1)},
+          {infinity, infinity, R(1), is_complex<T> ? Limits::quiet_NaN() : R(0)}})
         for (const i32 format : formats) {
-            const std::vector<R> a(64, pivot);
+            std::vector<R> a(64, pivot);
+            if (is_complex<T>) a[size_t(core::matrices_per_group<T>(format))] = imaginary;
             std::vector<R> b(a.size(), right_side);
             if (pivot > 1) _mm_setcsr(modes | 0x8040);
             Compact<T>::trsm(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_LEFT, VOK_COMPACT_UPPER, VOK_COMPACT_NON_TRANSPOSE,
                              VOK_COMPACT_NON_UNIT, 1, 1, scalar(one), a.data(), 1, b.data(), 1, format, 1);
             _mm_setcsr(modes);
-            EXPECT_NEAR(b[0], solution, tolerance<T>(5)) << pivot << ", format " << format;
+            if (std::isnan(solution))
+                EXPECT_TRUE(std::isnan(b[0])) << "format " << format;
+            else
+                EXPECT_NEAR(b[0], solution, tolerance<T>(5)) << pivot << ", format " << format;
         }
+}
+
+TYPED_TEST(CompactFormat, UnusedMatricesMayBeSingular)
+{
+    const TypeParam one = 1;
+    for (const i32 format : formats) {
+        std::vector<Real<TypeParam>> a(64), b(a.size());
+        a[0] = 2, b[0] = 6;
+        const Trapping trapping;
+        Compact<TypeParam>::trsm(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_LEFT, VOK_COMPACT_UPPER,
+                                 VOK_COMPACT_NON_TRANSPOSE, VOK_COMPACT_NON_UNIT, 1, 1, scalar(one), a.data(), 1,
+                                 b.data(), 1, format, 1);
+        EXPECT_EQ(b[0], 3);
+    }
 }
 
 TYPED_TEST(CompactFormat, OperandsTimesZeroAreNotRead)

@@ -57,7 +57,9 @@ protected:
         const auto [what, m, n, k] = shape;
         SCOPED_TRACE(testing::Message() << what << ' ' << transa << transb << " beta " << beta);
         const i64 lda = (transa == 'N' ? m : k) + 2, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 3;
-        const Coded<T> a(extent(transa, lda, m, k), 1), b(extent(transb, ldb, k, n), 2);
+        Coded<T> a(extent(transa, lda, m, k), 1), b(extent(transb, ldb, k, n), 2);
+        spoil_gaps(a.coded, transa == 'N' ? m : k, lda);
+        spoil_gaps(b.coded, transb == 'N' ? k : n, ldb);
         const Guarded<T> guarded_a(a.coded), guarded_b(b.coded);
         const Coded<C> before(ldc * n, 3);
         auto c = before.coded, expected = c;
@@ -69,8 +71,11 @@ protected:
                 expected[entry] = from_double<C>(0.5 * sum + beta * before.values[entry]);
                 if (beta == 0) c[entry] = nan_of(C());
             }
-        threaded::gemm(transa, transb, m, n, k, from_double<C>(0.5), guarded_a.data(), lda, guarded_b.data(), ldb,
-                       from_double<C>(beta), c.data(), ldc);
+        {
+            const NoTrap no_trap;
+            threaded::gemm(transa, transb, m, n, k, from_double<C>(0.5), guarded_a.data(), lda, guarded_b.data(), ldb,
+                           from_double<C>(beta), c.data(), ldc);
+        }
         for (size_t i = 0; i < c.size(); ++i) ASSERT_TRUE(same(c[i], expected[i])) << "entry " << i;
     }
 
@@ -254,6 +259,25 @@ TYPED_TEST(IntegerGemm, LongSumsAreExact)
     }
 }
 
+TYPED_TEST(IntegerGemm, OperandsTimesZeroAreNotRead)
+{
+    using A = typename TypeParam::A;
+    using B = typename TypeParam::B;
+    constexpr i64 n = 5, k = 10;
+    const A* const a = nullptr;
+    const B* const b = nullptr;
+    const i32 offset = 3;
+    for (const i32 version : {2, 1, 0}) {  // 0: the core's kernel itself
+        vok_core_test_set_packed_version(version);
+        std::vector<i32> c(n * n, 7);
+        if (version)
+            threaded::gemm('N', 'T', "F", n, n, k, 0.0f, a, n, A(1), b, n, A(1), 1.0f, c.data(), n, &offset);
+        else
+            core::gemm('N', 'T', "F", n, n, k, 0.0f, a, n, A(1), b, n, A(1), 1.0f, c.data(), n, &offset);
+        EXPECT_EQ(c, std::vector<i32>(n * n, 10)) << "version " << version;
+    }
+}
+
 TYPED_TEST(IntegerGemm, RoundsHalvesAwayFromZeroAndSaturates)
 {
     using A = typename TypeParam::A;
@@ -263,6 +287,7 @@ TYPED_TEST(IntegerGemm, RoundsHalvesAwayFromZeroAndSaturates)
         A a;
         i32 offset, expected;
     };
+    const ThreadCap cap(1);
     for (const i32 version : {2, 1})
         for (const Case& x : {Case{0.5, 5, 0, 3},
                               {0.5, -5, 0, -3},
@@ -275,8 +300,10 @@ TYPED_TEST(IntegerGemm, RoundsHalvesAwayFromZeroAndSaturates)
             const std::vector<A> a(m, x.a);
             const std::vector<B> b(n, 1);
             std::vector<i32> c(m * n, 7);
+            std::feclearexcept(FE_ALL_EXCEPT);
             threaded::gemm('N', 'N', "F", m, n, 1, x.alpha, a.data(), m, A(0), b.data(), 1, A(0), 0.0f, c.data(), m,
                            &x.offset);
+            EXPECT_TRUE(std::isnan(x.alpha) || !std::fetestexcept(FE_INVALID)) << x.alpha;
             EXPECT_EQ(c, std::vector<i32>(m * n, x.expected)) << x.alpha << " times " << int(x.a);
         }
 }

@@ -25,9 +25,9 @@ struct Shape {
     i64 m, n, k;
 };
 constexpr Shape shapes[] = {
-    {"one strip", 5, 4, 3},          {"odd strips", 67, 45, 50}, {"several depths", 70, 30, 600},
-    {"several blocks", 400, 50, 40}, {"wide", 20, 500, 30},      {"vector", 90, 1, 40},
-    {"no depth", 30, 20, 0},
+    {"one strip", 5, 4, 3}, {"odd strips", 67, 45, 50},      {"several depths", 70, 30, 600},
+    {"short", 70, 45, 9},   {"several blocks", 400, 50, 40}, {"wide", 20, 500, 30},
+    {"vector", 90, 1, 40},  {"no depth", 30, 20, 0},
 };
 
 template <class P> class PackedGemm : public testing::Test {
@@ -74,8 +74,10 @@ protected:
         const auto [what, m, n, k] = shape;
         SCOPED_TRACE(testing::Message() << what << ' ' << transa << transb << " packed " << packed << " beta " << beta);
         const i64 lda = (transa == 'N' ? m : k) + 2, ldb = (transb == 'N' ? k : n) + 1, ldc = m + 3;
-        const Coded<A> a(lda * (transa == 'N' ? k : m) + 1, 1);
-        const Coded<B> b(ldb * (transb == 'N' ? n : k) + 1, 2);
+        Coded<A> a(lda * (transa == 'N' ? k : m) + 1, 1);
+        Coded<B> b(ldb * (transb == 'N' ? n : k) + 1, 2);
+        spoil_gaps(a.coded, transa == 'N' ? m : k, lda);
+        spoil_gaps(b.coded, transb == 'N' ? k : n, ldb);
         const Coded<C> before(ldc * n, 3);
         const A ao = from_double<A>(P::integer ? 3 : 0), bo = from_double<A>(P::integer ? -2 : 0);
         const std::vector<i32> co(size_t(m), 5);
@@ -92,6 +94,7 @@ protected:
                 if (beta == 0) c[entry] = from_double<C>(1e4);
             }
 
+        const NoTrap no_trap;
         const Scalar factor = from_double<Scalar>(alpha), one = from_double<Scalar>(1),
                      kept = from_double<Scalar>(beta);
         vok_core_test_set_packed_version(a_form);

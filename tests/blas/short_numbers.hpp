@@ -4,6 +4,7 @@
 #include <vok/short_types.h>
 
 #include <cmath>
+#include <limits>
 #include <random>
 #include <type_traits>
 #include <vector>
@@ -48,5 +49,15 @@ template <class T> struct Coded {
         }
     }
 };
+
+// Fills what lies between the columns with numbers that no program may compute with unnoticed, where T has them.
+template <class T> void spoil_gaps(std::vector<T>& matrix, i64 rows, i64 ld)
+{
+    for (size_t i = 0; i < matrix.size(); ++i)
+        if (i64(i) % ld >= rows) {
+            if constexpr (std::is_floating_point_v<T>) matrix[i] = std::numeric_limits<T>::signaling_NaN();
+            if constexpr (std::is_same_v<T, vok_half>) matrix[i] = {0x7d00};
+        }
+}
 
 }  // namespace vok::test

@@ -277,6 +277,7 @@ TYPED_TEST(CompactFactors, NamesTheFirstBadPosition)
     std::fill_n(&a[4][4 * n], n, T(0));
     Compact<T> compact(VOK_COMPACT_COLUMN_MAJOR, VOK_COMPACT_256_BITS, n, n);
     i64 info = 0;
+    const Trapping trapping;
     compact.set(a);
     getrfnp_compact(T(), VOK_COMPACT_COLUMN_MAJOR, n, n, compact.data.data(), compact.lda, &info, VOK_COMPACT_256_BITS,
                     matrices);

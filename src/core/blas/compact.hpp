@@ -2,6 +2,7 @@
 // matrix. Algorithms written for plain numbers work on packs as they are, and run in vector registers.
 #pragma once
 
+#include <immintrin.h>
 #include <vok/blas_compact.h>
 
 #include <algorithm>
@@ -227,9 +228,10 @@ public:
                 const auto inverse = 1 / (s * scale.part[0][r]);
                 const auto x = number.part[0][r] * scale.part[0][r] * inverse,
                            y = number.part[1][r] * scale.part[0][r] * inverse, factor = inverse / (x * x + y * y);
-                const auto infinite = s > Limits::max();  // and x isn't a number
-                reciprocal.part[0][r] = infinite ? one - one : x * factor;
-                reciprocal.part[1][r] = infinite ? one - one : -y * factor;
+                // One infinite part makes x or y a NaN and the other 0; then 1 / z is 0.
+                const auto vanishes = (s > Limits::max()) & ((x == 0) | (y == 0));
+                reciprocal.part[0][r] = vanishes ? one - one : x * factor;
+                reciprocal.part[1][r] = vanishes ? one - one : -y * factor;
             } else {
                 reciprocal.part[0][r] = 1 / (number.part[0][r] * scale.part[0][r]);
             }
@@ -250,9 +252,28 @@ private:
     Pack<T, lanes> reciprocal;  // of the scaled number
 };
 
+// Keeps floating-point errors from ending the program, as debug builds often let them: a group is computed as a whole,
+// also what is singular or in no use. The errors are still noted.
+class WithoutTraps {
+public:
+    WithoutTraps()
+    {
+        if (traps_) _mm_setcsr(_mm_getcsr() | traps_);
+    }
+    ~WithoutTraps()
+    {
+        if (traps_) _mm_setcsr(_mm_getcsr() & ~traps_);
+    }
+    WithoutTraps(const WithoutTraps&) = delete;
+
+private:
+    const unsigned traps_ = ~_mm_getcsr() & _MM_MASK_MASK;
+};
+
 // Calls run(std::integral_constant<i64, group size>) for the format.
 template <class T, class Run> void with_group_size(i32 format, const Run& run)
 {
+    const WithoutTraps without_traps;
     constexpr i64 smallest = 16 / sizeof(Real<T>);
     switch (format) {
         case VOK_COMPACT_128_BITS:

@@ -101,7 +101,7 @@ template <class T> Operand<T> columns_of_b(char transb, const T* b, i64 ldb)
     return as_stored(transb) ? Operand<T>{b, ldb, 1} : Operand<T>{b, 1, ldb};
 }
 
-// So many products of 8-bit values with their offsets, each below 2^17, add up exactly in a float.
+// So many products of 8-bit values with their offsets add up exactly in a float: none is above 256 * 382.
 template <class A> constexpr i64 exact_depth = sizeof(A) == 1 ? 168 : usual_blocks.depth;
 
 namespace own {
@@ -121,8 +121,9 @@ void gemm(char transa, char transb, const char* offsetc, i64 m, i64 n, i64 k, fl
           const B* b, i64 ldb, A bo, float beta, i32* c, i64 ldc, const i32* co)
 {
     multiply<products::Exact<A>, double>(
-        m, n, k, exact_depth<A>, rows_of_a(transa, a, lda), [=](A x) { return x + ao; }, columns_of_b(transb, b, ldb),
-        [=](B x) { return x + bo; }, IntegerResult{alpha, beta, c, ldc, ResultOffset(offsetc, co)});
+        m, n, alpha == 0 ? 0 : k, exact_depth<A>, rows_of_a(transa, a, lda), [=](A x) { return x + ao; },
+        columns_of_b(transb, b, ldb), [=](B x) { return x + bo; },
+        IntegerResult{alpha, beta, c, ldc, ResultOffset(offsetc, co)});
 }
 
 // y := alpha * op(A) * x + beta * y

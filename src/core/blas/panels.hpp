@@ -2,7 +2,8 @@
 //
 // A panel holds a block of op(A) or op(B) in strips. A strip is as many rows of op(A), or columns of
 // op(B), as the multiplication takes at once; it stores them side by side, one step of the depth after
-// the other. Zeros fill up the last strip. So strip s of a block of depth d starts s * width * d in.
+// the other. So strip s of a block of depth d starts s * width * d in. Copies of the last row or column fill up the
+// last strip: unlike zeros, which make errors of infinite numbers, they add none to those of the result.
 #pragma once
 
 #include <vok/types.h>
@@ -10,11 +11,12 @@
 #include <algorithm>
 #include <type_traits>
 
+#include "core/blas/packed_buffer.hpp"
 #include "core/transforms/tile.hpp"
 
 namespace vok::core {
 
-constexpr i64 most_sums = 32 * 12;
+constexpr i64 most_sums = widest_strip * 12;
 
 template <class W> struct PanelKernel {
     i64 height, width;  // of the strips of A and of B
@@ -47,33 +49,40 @@ template <class W, class T, class Convert>
     if constexpr (requires { convert(x, n, y); })
         convert(x, n, y);
     else
-#pragma omp simd
         for (i64 i = 0; i < n; ++i) y[i] = convert(x[i]);
 }
 
-// Writes the strip of `count` neighbours whose elements adjoin along the depth. There are `further` ones behind them,
-// in strips that are written later. False if what this reads or writes too much could lie beyond the last one.
-template <class W, class T, class Convert>
-bool pack_across(Operand<T> x, i64 count, i64 further, i64 depth, i64 width, W* panel, const Convert& convert)
-{
-    constexpr i64 run = 16, edge = trans::tile_edge<W>;
-    const bool stays_inside = round_up(count, edge) <= width && depth >= run;
-    if (!stays_inside && (further / width * depth < edge || further * x.step < run - depth)) return false;
+// Elements that are converted together.
+constexpr i64 packed_run = 16;
 
+// Writes the strip of `count` neighbours whose elements adjoin along the depth, which is a run at least.
+template <class W, class T, class Convert>
+void pack_across(Operand<T> x, i64 count, i64 depth, i64 width, W* panel, const Convert& convert)
+{
+    constexpr i64 run = packed_run, edge = trans::tile_edge<W>;
+    const i64 written = round_up(count, edge);
+    // Tiles may be wider than the strip. What they write beyond a step is written again by the next ones, and the last
+    // run, which begins earlier to be whole, is written elsewhere first.
+    alignas(32) W last[run * widest_strip + edge];
     for (i64 next = 0; next < depth; next += run) {
-        const i64 l = std::clamp<i64>(depth - run, 0, next);  // the last run begins earlier
-        // The last tile first: others overwrite what it leaves in the next steps.
-        for (i64 r = (count - 1) / edge * edge; r >= 0; r -= edge) {
+        const i64 l = std::min(next, depth - run);
+        W* const to = next + run < depth ? panel + l * width : last;
+        for (i64 r = written - edge; r >= 0; r -= edge) {
             alignas(32) W rows[edge][run];
-            for (i64 i = 0; i < edge; ++i)
-                convert_run(x.first + std::min(r + i, count - 1) * x.step + l, run, rows[i], convert);
-            for (i64 q = 0; q < std::min(run, depth - l); q += edge)
-                trans::transpose_tile(&rows[0][q], run, panel + (l + q) * width + r, width);
+            for (i64 i = 0; i < edge; ++i) {
+                const T* const row = x.first + std::min(r + i, count - 1) * x.step + l;
+                if constexpr (requires { convert(row, run, rows[i]); })
+                    convert(row, run, rows[i]);
+                else
+#pragma omp simd
+                    for (i64 q = 0; q < run; ++q) rows[i][q] = convert(row[q]);
+            }
+            for (i64 q = 0; q < run; q += edge) trans::transpose_tile(&rows[0][q], run, to + q * width + r, width);
         }
     }
-    const i64 written = round_up(count, edge);
-    for (i64 l = 0; l < depth && written < width; ++l) std::fill_n(panel + l * width + written, width - written, W{});
-    return true;
+    std::copy_n(last, run * width, panel + (depth - run) * width);
+    for (i64 l = 0; l < depth && written < width; ++l)
+        std::fill_n(panel + l * width + written, width - written, panel[l * width + count - 1]);
 }
 
 // Writes a block of `extent` times `depth` elements as strips; convert makes a W of each element, or of a run
@@ -81,7 +90,7 @@ bool pack_across(Operand<T> x, i64 count, i64 further, i64 depth, i64 width, W* 
 template <class W, class T, class Convert>
 void pack_strips(Operand<T> x, i64 extent, i64 depth, i64 width, W* panel, const Convert& convert)
 {
-    constexpr i64 run = 16;
+    constexpr i64 run = packed_run;
     for (i64 i = 0; i < extent; i += width, panel += width * depth) {
         const i64 count = std::min(width, extent - i);
         const T* row = x.first + i * x.step;
@@ -93,15 +102,16 @@ void pack_strips(Operand<T> x, i64 extent, i64 depth, i64 width, W* panel, const
             continue;
         }
         if constexpr (std::is_floating_point_v<W>)
-            if (x.depth_step == 1 && x.step != 1 &&
-                pack_across(Operand<T>{row, x.step, 1}, count, extent - i - count, depth, width, panel, convert))
+            if (x.depth_step == 1 && x.step != 1 && depth >= run) {
+                pack_across(Operand<T>{row, x.step, 1}, count, depth, width, panel, convert);
                 continue;
+            }
         for (i64 l = 0; l < depth; ++l, row += x.depth_step, to += width) {
             if (x.step == 1)
                 convert_run(row, count, to, convert);
             else
                 for (i64 r = 0; r < count; ++r) to[r] = convert(row[r * x.step]);
-            std::fill(to + count, to + width, W{});
+            std::fill(to + count, to + width, to[count - 1]);
         }
     }
 }

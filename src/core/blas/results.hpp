@@ -46,24 +46,26 @@ private:
 
 // Halves go away from zero, values outside the range become its ends, and what isn't a number the lower end. There is
 // no branch for the sign: nobody can foretell that of a sum.
+#ifdef __AVX2__
+inline __m128i rounded(__m256d x)
+{
+    const __m256d sign = _mm256_and_pd(x, _mm256_set1_pd(-0.0)), half = _mm256_or_pd(sign, _mm256_set1_pd(0.5));
+    const __m256d low = _mm256_set1_pd(std::numeric_limits<i32>::min());
+    const __m256d high = _mm256_set1_pd(std::numeric_limits<i32>::max());
+    return _mm256_cvttpd_epi32(_mm256_min_pd(_mm256_max_pd(x + half, low), high));
+}
+// Of the usual form, the compiler makes code that converts first, which may trap.
+inline i32 rounded(double x) { return _mm_cvtsi128_si32(rounded(_mm256_set1_pd(x))); }
+
+inline __m256d four_doubles(const double* x) { return _mm256_loadu_pd(x); }
+inline __m256d four_doubles(const float* x) { return _mm256_cvtps_pd(_mm_loadu_ps(x)); }
+inline __m256d four_doubles(const i32* x) { return _mm256_cvtepi32_pd(load_bytes(x)); }
+#else
 inline i32 rounded(double x)
 {
     constexpr double low = std::numeric_limits<i32>::min(), high = std::numeric_limits<i32>::max();
     return i32(std::min(std::max(low, x + std::copysign(0.5, x)), high));
 }
-
-#ifdef __AVX2__
-// The same for four at a time. The conversion makes the lowest number of whatever it can't represent, so only what is
-// too large has to be caught.
-inline __m128i rounded(__m256d x)
-{
-    const __m256d sign = _mm256_and_pd(x, _mm256_set1_pd(-0.0)), half = _mm256_or_pd(sign, _mm256_set1_pd(0.5));
-    return _mm256_cvttpd_epi32(_mm256_min_pd(_mm256_set1_pd(std::numeric_limits<i32>::max()), x + half));
-}
-
-inline __m256d four_doubles(const double* x) { return _mm256_loadu_pd(x); }
-inline __m256d four_doubles(const float* x) { return _mm256_cvtps_pd(_mm_loadu_ps(x)); }
-inline __m256d four_doubles(const i32* x) { return _mm256_cvtepi32_pd(load_bytes(x)); }
 #endif
 
 // What is added to the elements of C: one value (kind F), one for each row (C) or column (R), or nothing

@@ -66,6 +66,9 @@ template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>
 template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& a, i64 n, i64 matrices, i64* info)
 {
     for (i64 k = 0; k < n; ++k) {
+        const auto rows = a.from(k, 0);  // those from k on
+        for_products<4, 1>(n - k, 1, k, rows, rows.with(VOK_COMPACT_CONJUGATE_TRANSPOSE),
+                           [&](i64 i, i64, const Pack<T, lanes>& sum) { rows.at(i, k) = rows.at(i, k) - sum; });
         auto& diagonal = a.at(k, k);
         Pack<Real<T>, lanes> reciprocal;  // of a root, which is never so small that this overflows
         for (i64 l = 0; l < lanes; ++l) {
@@ -75,10 +78,6 @@ template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& 
             reciprocal.set(l, 1 / root);
         }
         for (i64 i = k + 1; i < n; ++i) a.at(i, k) = scaled(a.at(i, k), reciprocal);
-        for (i64 j = k + 1; j < n; ++j) {
-            const auto factor = conjugate(a.at(j, k));
-            for (i64 i = j; i < n; ++i) a.at(i, j) = a.at(i, j) - a.at(i, k) * factor;
-        }
     }
 }
 

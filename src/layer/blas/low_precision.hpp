@@ -166,6 +166,7 @@ void multiply(char transa, char transb, const char* offsetc, i64 m, i64 n, i64 k
               A ao, const B* b, i64 ldb, A bo, float beta, i32* c, i64 ldc, const i32* co)
 {
     if (m < 1 || n < 1) return;
+    if (alpha == 0) k = 0;  // A and B aren't read
     const IntegerProduct<A, B> p{transa, transb, offsetc, m, n, k, alpha, a, lda, ao, b, ldb, bo, beta, c, ldc, co};
     constexpr i32 no_integer_kernel = 1;
     if (vok_blas_get_ikernel_api_version() != no_integer_kernel)

@@ -128,8 +128,7 @@ private:
                     Sum* const sums = reinterpret_cast<Sum*>(room);
                     multiply(down, across, 1, 0, sums, height, room + height * width * i64(sizeof(Sum)));
                     for (i64 column = 0; column < across.size; ++column)
-                        for (i64 row = 0; row < down.size; ++row)
-                            result_(down.first + row, across.first + column, sums[row + column * height]);
+                        result_.column(down.first, across.first + column, down.size, sums + column * height);
                 }
             }
     }
