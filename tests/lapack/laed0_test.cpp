@@ -56,6 +56,9 @@ template <class T> class DivideAndConquer : public testing::Test {
 };
 TYPED_TEST_SUITE(DivideAndConquer, ValueTypes);
 
+// Of spring i in a chain.
+template <class R> R strength(i64 i) { return R(std::pow(10, -14 * std::abs(std::sin(31.0 * double(i * i))))); }
+
 TYPED_TEST(DivideAndConquer, FindsAllEigenvectors)
 {
     using T = TypeParam;
@@ -75,6 +78,9 @@ TYPED_TEST(DivideAndConquer, FindsAllEigenvectors)
         {"weakly coupled", [](i64 i) { return R(std::sin(double(i * i))); },
          [](i64 i) { return R(10 * std::cos(double(i * i))) * std::numeric_limits<R>::epsilon(); }},
         {"cut", [](i64) { return R(2); }, [](i64 i) { return R((i + 1) % 52 == 0 ? 0 : -1); }},
+        // Some roots lie much closer to a pole than the poles to each other.
+        {"springs of very different strengths", [](i64 i) { return strength<R>(i) + strength<R>(i + 1); },
+         [](i64 i) { return -strength<R>(i + 1); }},
     };
     const R smallest = std::numeric_limits<R>::min() * 1024, largest = std::numeric_limits<R>::max() / 1024;
     for (const i32 threads : thread_counts)
