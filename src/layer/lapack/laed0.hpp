@@ -163,16 +163,24 @@ private:
     std::atomic<i64> failed_ = 0;
 };
 
-// All eigenvalues in ascending order, and their eigenvectors in the columns that the first n integers name.
-template <class R> i64 divide_and_conquer(i64 n, R* d, R* e, R* q, i64 ldq, R* work, i64* integers)
+// Calls solve(), which replaces d by the eigenvalues, for a matrix with entries near 1: small ones beside 1 would count
+// as zeros, and squares of large ones overflow.
+template <class R, class Solve> void solve_scaled(i64 n, R* d, R* e, const Solve& solve)
 {
-    // Entries that are small beside 1 would count as zeros, and squares of large ones overflow.
     const auto larger = [](R x, R y) { return std::max(x, std::abs(y)); };
     const R unit = binary_unit(std::accumulate(e, e + n - 1, std::accumulate(d, d + n, R(0), larger), larger));
     std::transform(d, d + n, d, [=](R x) { return x / unit; });
     std::transform(e, e + n - 1, e, [=](R x) { return x / unit; });
-    const i64 status = DivideAndConquer<R>(n, d, e, q, ldq, work, integers).run();
-    std::transform(integers, integers + n, work, [=](i64 i) { return d[i - 1] * unit; });
+    solve();
+    std::transform(d, d + n, d, [=](R x) { return x * unit; });
+}
+
+// All eigenvalues in ascending order, and their eigenvectors in the columns that the first n integers name.
+template <class R> i64 divide_and_conquer(i64 n, R* d, R* e, R* q, i64 ldq, R* work, i64* integers)
+{
+    i64 status;
+    solve_scaled(n, d, e, [&] { status = DivideAndConquer<R>(n, d, e, q, ldq, work, integers).run(); });
+    std::transform(integers, integers + n, work, [=](i64 i) { return d[i - 1]; });
     std::copy_n(work, n, d);
     return status;
 }
@@ -223,9 +231,12 @@ i64 multiply_by_eigenvectors(i64 rows, i64 n, Real<T>* d, Real<T>* e, T* q, i64 
 template <class R>
 void laed0(i64 icompq, i64 qsiz, i64 n, R* d, R* e, R* q, i64 ldq, R* qstore, i64 ldqs, R* work, i64* iwork, i64* info)
 {
-    const bool with_q = icompq == 1, fits = n > 0 && ldq >= n && ldqs >= n && (with_q ? qsiz >= n : icompq == 2);
+    const auto in_core = [&] { core::laed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info); };
+    const bool with_q = icompq == 1, known = icompq == 0 || icompq == 2;
+    const bool fits = n > 0 && ldq >= n && ldqs >= n && (with_q ? qsiz >= n : known);
     // What the core's routine refuses must reach it whole. It also finds eigenvalues alone.
-    if (!fits) return core::laed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info);
+    if (!fits) return in_core();
+    if (icompq == 0) return solve_scaled(n, d, e, in_core);
     if (with_q) {
         *info = multiply_by_eigenvectors(qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork);
         return;
