@@ -234,9 +234,11 @@ void laed0(i64 icompq, i64 qsiz, i64 n, R* d, R* e, R* q, i64 ldq, R* qstore, i6
     const auto in_core = [&] { core::laed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info); };
     const bool with_q = icompq == 1, known = icompq == 0 || icompq == 2;
     const bool fits = n > 0 && ldq >= n && ldqs >= n && (with_q ? qsiz >= n : known);
-    // What the core's routine refuses must reach it whole. It also finds eigenvalues alone.
+    // What the core's routine refuses must reach it whole. It also finds eigenvalues alone, but for n = 1 it would
+    // write beyond iwork, and d is the eigenvalue already.
     if (!fits) return in_core();
-    if (icompq == 0) return solve_scaled(n, d, e, in_core);
+    *info = 0;
+    if (icompq == 0) return n > 1 ? solve_scaled(n, d, e, in_core) : void();
     if (with_q) {
         *info = multiply_by_eigenvectors(qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork);
         return;
