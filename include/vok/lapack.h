@@ -11,8 +11,9 @@
  *   geev     xgees, and xtrevc with B and the vectors of xgees in vr; real types only
  *   gesdd    xgesvd
  *
- * examples/eigenvectors.cpp shows the way of syev. It is the same for complex types; only laed0 has no icompq there.
- * From the upper triangle, take ormql for ormqr, with a from its second column on and all of c.
+ * examples/eigenvectors.cpp shows the way of syev. It is the same for complex types, but there laed0 has no icompq, and
+ * rwork has 2 n (n + 2) numbers. From the upper triangle, take ormql for ormqr, with a from its second column on and all
+ * of c.
  *
  * Before geev, balance the matrix, or entries in mixed units leave eigenvalues that are wrong from the third digit on,
  * or from the first: take D^-1 A D, with powers of 2 in the diagonal matrix D that make each row about as large as its

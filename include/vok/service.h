@@ -11,8 +11,8 @@
 extern "C" {
 #endif
 
-/* The number of threads that one call divides its work among: the calling thread's cap, or else the
- * machine's physical cores. Setting the cap returns the old one; 0 or less removes it. */
+/* The most threads that one call may use: the calling thread's cap, or else the machine's physical cores.
+ * It may get fewer. Setting the cap returns the old one; 0 or less removes it. */
 int32_t vok_serv_get_max_threads(void);
 int32_t vok_serv_set_num_threads_local(int32_t n);
 

@@ -10,11 +10,12 @@
 namespace vok::test {
 namespace {
 
-// The routine with the workspace that LAPACK asks for. A unit matrix q may be called one; then it takes less.
+// The routine with the workspace that LAPACK asks for. For icompq = 2, when q is called a unit matrix, that is less.
 template <class T>
 i64 divide_and_conquer(i64 rows, i64 n, std::vector<Real<T>>& d, std::vector<Real<T>> e, std::vector<T>& q,
-                       bool called_unit = false)
+                       i64 icompq = 1)
 {
+    const bool called_unit = icompq == 2;
     const i64 log_n = i64(std::ceil(std::log2(double(n))));
     std::vector<Real<T>> work(size_t(called_unit ? 4 * n + n * n : 1 + 3 * n + 2 * n * log_n + 3 * n * n));
     std::vector<i64> integers(size_t(called_unit ? 3 + 5 * n : 6 + 6 * n + 5 * n * log_n));
@@ -24,7 +25,7 @@ i64 divide_and_conquer(i64 rows, i64 n, std::vector<Real<T>>& d, std::vector<Rea
         threaded::laed0(rows, n, d.data(), e.data(), q.data(), rows, stored.data(), n, work.data(), integers.data(),
                         &info);
     else
-        threaded::laed0(called_unit ? 2 : 1, rows, n, d.data(), e.data(), q.data(), rows, stored.data(), n, work.data(),
+        threaded::laed0(icompq, rows, n, d.data(), e.data(), q.data(), rows, stored.data(), n, work.data(),
                         integers.data(), &info);
     return info;
 }
@@ -56,6 +57,9 @@ template <class T> class DivideAndConquer : public testing::Test {
 };
 TYPED_TEST_SUITE(DivideAndConquer, ValueTypes);
 
+// Of spring i in a chain.
+template <class R> R strength(i64 i) { return R(std::pow(10, -14 * std::abs(std::sin(31.0 * double(i * i))))); }
+
 TYPED_TEST(DivideAndConquer, FindsAllEigenvectors)
 {
     using T = TypeParam;
@@ -75,13 +79,15 @@ TYPED_TEST(DivideAndConquer, FindsAllEigenvectors)
         {"weakly coupled", [](i64 i) { return R(std::sin(double(i * i))); },
          [](i64 i) { return R(10 * std::cos(double(i * i))) * std::numeric_limits<R>::epsilon(); }},
         {"cut", [](i64) { return R(2); }, [](i64 i) { return R((i + 1) % 52 == 0 ? 0 : -1); }},
+        // Some roots lie much closer to a pole than the poles to each other.
+        {"springs of very different strengths", [](i64 i) { return strength<R>(i) + strength<R>(i + 1); },
+         [](i64 i) { return -strength<R>(i + 1); }},
     };
     const R smallest = std::numeric_limits<R>::min() * 1024, largest = std::numeric_limits<R>::max() / 1024;
     for (const i32 threads : thread_counts)
         for (const i64 n : {1, 2, 25, 26, 27, 210, 333})
             for (const auto& kind : kinds)
                 for (const R size : {R(1), smallest, largest}) {
-                    const bool called_unit = !is_complex<T> && threads > 1;
                     SCOPED_TRACE(testing::Message()
                                  << kind.name << ", order " << n << ", size " << size << ", threads " << threads);
                     const ThreadCap cap(threads);
@@ -95,9 +101,15 @@ TYPED_TEST(DivideAndConquer, FindsAllEigenvectors)
                         a[size_t(i * (n + 1))] = d[size_t(i)] / size;
                         if (i > 0) a[size_t(i * (n + 1) - 1)] = a[size_t(i * (n + 1) - n)] = e[size_t(i - 1)] / size;
                     }
-                    ASSERT_EQ(divide_and_conquer(n, n, d, e, v, called_unit), 0);
+                    auto alone = d;
+                    ASSERT_EQ(divide_and_conquer(n, n, d, e, v, !is_complex<T> && threads > 1 ? 2 : 1), 0);
                     for (R& value : d) value /= size;
                     ASSERT_NO_FATAL_FAILURE(expect_eigenvectors(n, a, d, v));
+                    if constexpr (!is_complex<T>) {
+                        ASSERT_EQ(divide_and_conquer(n, n, alone, e, v, 0), 0);
+                        for (R& value : alone) value /= size;
+                        expect_near(alone, d, std::abs(d.back()) * tolerance<T>(n));
+                    }
                 }
 }
 

@@ -17,6 +17,40 @@
 #include "layer/lapack/threaded.hpp"
 #include "support.hpp"
 
+// Where other threads were at work, locks of the sanitizer's allocator may stay closed in a child.
+#ifdef __SANITIZE_ADDRESS__
+#    define SKIP_IF_SANITIZED() GTEST_SKIP()
+#else
+#    define SKIP_IF_SANITIZED() (void)0
+#endif
+
+// What this thread does each time before it asks the C library for memory or for a key.
+using Action = void (*)();
+static constinit thread_local Action before_request = nullptr;
+
+#ifndef __SANITIZE_ADDRESS__
+static void notice_request()
+{
+    const Action act = std::exchange(before_request, nullptr);
+    if (act) act();
+    before_request = act;
+}
+
+extern "C" void* __libc_malloc(size_t bytes);
+extern "C" void* malloc(size_t bytes)
+{
+    notice_request();
+    return __libc_malloc(bytes);
+}
+
+extern "C" int __pthread_key_create(pthread_key_t* key, void (*destroy)(void*));
+extern "C" int pthread_key_create(pthread_key_t* key, void (*destroy)(void*)) noexcept
+{
+    notice_request();
+    return __pthread_key_create(key, destroy);
+}
+#endif
+
 namespace vok::test {
 namespace {
 
@@ -65,13 +99,6 @@ bool transforms()
 const std::pair<const char*, bool (*)()> calls[] = {
     {"a product", multiplies}, {"a factorization", factors}, {"a band", reduces_band}, {"a transform", transforms}};
 
-// Where other threads were at work, locks of the sanitizer's allocator may stay closed in a child.
-#ifdef __SANITIZE_ADDRESS__
-#    define SKIP_IF_SANITIZED() GTEST_SKIP()
-#else
-#    define SKIP_IF_SANITIZED() (void)0
-#endif
-
 // The status of a child that runs this; one that hangs is ended by a signal.
 int status_of_child(const std::function<bool()>& succeeds)
 {
@@ -91,7 +118,33 @@ bool has_workers()
     return std::distance(begin(threads), end(threads)) > 1;
 }
 
-// Comes first: nothing has started the scheduler yet.
+// In a process of its own, as a process makes its first calls only once. One thread makes them, and forks a child at
+// each point where others may wait for it.
+TEST(Fork, ChildrenEndThatAreForkedDuringAFirstCall)
+{
+    SKIP_IF_SANITIZED();
+    static const auto* call = calls;
+    static bool good = true;
+    const auto all_end = [] {
+        alarm(100);  // it has hundreds of children
+        std::thread([] {
+            before_request = [] {
+                if (!good || status_of_child(call->second) == 0) return;
+                std::printf("%s doesn't end\n", call->first);
+                good = false;
+            };
+            vok_serv_get_max_threads();
+            const ThreadCap cap(1);  // no scheduler: it asks for memory, too
+            for (; good && call != std::end(calls); ++call) good = call->second() && good;
+            before_request = nullptr;
+        }).join();
+        std::fflush(stdout);
+        return good;
+    };
+    EXPECT_EQ(status_of_child(all_end), 0);
+}
+
+// Still nothing has started the scheduler yet.
 TEST(Fork, AChildHasAllThreadsWhenNoneWereThereBefore)
 {
     vok_thread_test_set_topology(1, 8, 8);

@@ -87,12 +87,8 @@ bool uses_wide_vectors()
     // It doesn't compile what a function calls for the function's processor.
     return false;
 #    endif
-    static const bool has_them = [] {
-        __builtin_cpu_init();
-        return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&
-               __builtin_cpu_supports("avx512dq");
-    }();
-    return has_them && !narrow_only.load(std::memory_order_relaxed);
+    return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&
+           __builtin_cpu_supports("avx512dq") && !narrow_only.load(std::memory_order_relaxed);
 }
 #endif
 

@@ -51,12 +51,10 @@ void forbid([[maybe_unused]] const char* first, [[maybe_unused]] const char* end
 // left a program with 32 threads three times the memory, and hardly a loop was faster.
 void keep_freed_memory()
 {
-    static const bool done = [] {
-        void* volatile block = std::malloc(size_t(8) << 20);  // volatile, or the compiler drops it
-        std::free(block);
-        return true;
-    }();
-    (void)done;
+    static constinit std::atomic<bool> done = false;
+    if (done.load(std::memory_order_relaxed) || done.exchange(true)) return;
+    void* volatile block = std::malloc(size_t(8) << 20);  // volatile, or the compiler drops it
+    std::free(block);
 }
 
 std::atomic<i64> allocations_left = -1;  // negative: no limit

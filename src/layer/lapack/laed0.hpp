@@ -15,6 +15,7 @@
 #include "common/scalar.hpp"
 #include "common/split.hpp"
 #include "layer/blas/threaded.hpp"
+#include "layer/lapack/rank_one_change.hpp"
 #include "layer/parallel/runner.hpp"
 
 namespace vok::lapack {
@@ -126,46 +127,23 @@ private:
     // grouped as the parts are. False if an eigenvalue wasn't found.
     bool find_vectors(i64 k, R rho, R* d, R* q, const R* poles, R* weights, const i64* grouped, R* scratch) const
     {
+        const RankOneChange<R> change(k, rho, poles, weights);
+        const auto column = [=, this](i64 j) { return q + j * ldq_; };
         std::atomic<bool> found = true;
         for_columns(k, nanoseconds_per_difference * double(k), [&](i64 j) {
-            i64 info;
-            core::laed4(k, j + 1, poles, weights, q + j * ldq_, rho, d + j, &info);
-            if (info != 0) found = false;
+            if (!change.find_root(j, column(j), d + j)) found = false;
         });
-        // For one or two poles the root finder returns the eigenvector at once.
-        const bool differences = k > 2;
-        if (differences) renew_weights(k, q, poles, weights);
-        for_columns(k, double(k), [&](i64 j, i64 runner) {
-            R *const column = q + j * ldq_, *const vector = scratch + runner * k;
-            for (i64 i = 0; i < k; ++i) vector[i] = differences ? weights[i] / column[i] : column[i];
-            const R length = differences ? core::nrm2(k, vector, 1) : R(1);
-            for (i64 i = 0; i < k; ++i) column[i] = vector[grouped[i] - 1] / length;
-        });
-        return found;
-    }
-
-    // The weights for which the roots as they were found are exact, which makes the eigenvectors orthogonal. Column j
-    // holds the differences between the poles and root j.
-    void renew_weights(i64 k, const R* differences, const R* poles, R* weights) const
-    {
         constexpr i64 strip = 64;
         run_parallel(ceil_div(k, strip), [&](i64 piece) {
-            const i64 first = piece * strip, size = std::min(strip, k - first);
-            R products[strip];
-            std::fill_n(products, size, R(1));
-            for (i64 j = 0; j < k; ++j) {
-                const R* const difference = differences + first + j * ldq_;
-                const i64 own = j - first;  // its pole, if that is in the strip
-                const auto divide = [&](i64 from, i64 to) {
-                    for (i64 i = from; i < to; ++i) products[i] *= difference[i] / (poles[first + i] - poles[j]);
-                };
-                divide(0, std::clamp<i64>(own, 0, size));
-                if (own >= 0 && own < size) products[own] *= difference[own];
-                divide(std::clamp<i64>(own + 1, 0, size), size);
-            }
-            for (i64 i = 0; i < size; ++i)
-                weights[first + i] = std::copysign(std::sqrt(-products[i]), weights[first + i]);
+            const i64 first = piece * strip;
+            change.renew_weights(first, std::min(strip, k - first), column, scratch + first);
         });
+        for_columns(k, double(k), [&](i64 j, i64 runner) {
+            R* const vector = scratch + runner * k;
+            change.form_vector(column(j), vector);
+            for (i64 i = 0; i < k; ++i) column(j)[i] = vector[grouped[i] - 1];
+        });
+        return found;
     }
 
     // Rows of the new eigenvectors: the same rows of the parts, times some rows of the factors.
@@ -185,17 +163,24 @@ private:
     std::atomic<i64> failed_ = 0;
 };
 
+// Calls solve(), which replaces d by the eigenvalues, for a matrix with entries near 1: small ones beside 1 would count
+// as zeros, and squares of large ones overflow.
+template <class R, class Solve> void solve_scaled(i64 n, R* d, R* e, const Solve& solve)
+{
+    const auto larger = [](R x, R y) { return std::max(x, std::abs(y)); };
+    const R unit = binary_unit(std::accumulate(e, e + n - 1, std::accumulate(d, d + n, R(0), larger), larger));
+    std::transform(d, d + n, d, [=](R x) { return x / unit; });
+    std::transform(e, e + n - 1, e, [=](R x) { return x / unit; });
+    solve();
+    std::transform(d, d + n, d, [=](R x) { return x * unit; });
+}
+
 // All eigenvalues in ascending order, and their eigenvectors in the columns that the first n integers name.
 template <class R> i64 divide_and_conquer(i64 n, R* d, R* e, R* q, i64 ldq, R* work, i64* integers)
 {
-    // Entries that are small beside 1 would count as zeros, and squares of large ones overflow.
-    const auto larger = [](R x, R y) { return std::max(x, std::abs(y)); };
-    const R largest = std::accumulate(e, e + n - 1, std::accumulate(d, d + n, R(0), larger), larger);
-    const R unit = largest > 0 && std::isfinite(largest) ? std::exp2(std::logb(largest)) : R(1);
-    std::transform(d, d + n, d, [=](R x) { return x / unit; });
-    std::transform(e, e + n - 1, e, [=](R x) { return x / unit; });
-    const i64 status = DivideAndConquer<R>(n, d, e, q, ldq, work, integers).run();
-    std::transform(integers, integers + n, work, [=](i64 i) { return d[i - 1] * unit; });
+    i64 status;
+    solve_scaled(n, d, e, [&] { status = DivideAndConquer<R>(n, d, e, q, ldq, work, integers).run(); });
+    std::transform(integers, integers + n, work, [=](i64 i) { return d[i - 1]; });
     std::copy_n(work, n, d);
     return status;
 }
@@ -246,9 +231,14 @@ i64 multiply_by_eigenvectors(i64 rows, i64 n, Real<T>* d, Real<T>* e, T* q, i64 
 template <class R>
 void laed0(i64 icompq, i64 qsiz, i64 n, R* d, R* e, R* q, i64 ldq, R* qstore, i64 ldqs, R* work, i64* iwork, i64* info)
 {
-    const bool with_q = icompq == 1, fits = n > 0 && ldq >= n && ldqs >= n && (with_q ? qsiz >= n : icompq == 2);
-    // What the core's routine refuses must reach it whole. It also finds eigenvalues alone.
-    if (!fits) return core::laed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info);
+    const auto in_core = [&] { core::laed0(icompq, qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork, info); };
+    const bool with_q = icompq == 1, known = icompq == 0 || icompq == 2;
+    const bool fits = n > 0 && ldq >= n && ldqs >= n && (with_q ? qsiz >= n : known);
+    // What the core's routine refuses must reach it whole. It also finds eigenvalues alone, but for n = 1 it would
+    // write beyond iwork, and d is the eigenvalue already.
+    if (!fits) return in_core();
+    *info = 0;
+    if (icompq == 0) return n > 1 ? solve_scaled(n, d, e, in_core) : void();
     if (with_q) {
         *info = multiply_by_eigenvectors(qsiz, n, d, e, q, ldq, qstore, ldqs, work, iwork);
         return;

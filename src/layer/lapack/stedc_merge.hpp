@@ -14,6 +14,8 @@
 #include <limits>
 #include <utility>
 
+#include "layer/lapack/rank_one_change.hpp"
+
 namespace vok::lapack {
 
 // Two neighbouring blocks of eigenvalues d on their way to one.
@@ -34,8 +36,7 @@ public:
         rho_ = 2 * std::abs(coupling);
         form_update(coupling);
         deflate();
-        find_roots();
-        form_vectors();
+        find_vectors();
         keep_deflated();
         undo_rotations();
         sort();
@@ -107,85 +108,24 @@ private:
         weight = norm;
     }
 
-    // The eigenvalues of diag(p) + rho w w', for the poles p and the weights w, are the roots lambda_j of the secular
-    // equation
-    //
-    //     f(lambda) = 1 + rho sum_i w_i^2 / (p_i - lambda) = 0.
-    //
-    // The column that belongs to pole j holds the differences p_i - lambda_j for now.
-    void find_roots()
+    void find_vectors()
     {
         if (kept_count_ == 0) return;
         // The root finder squares quotients, which must not overflow.
-        const double unit =
-            std::exp2(std::logb(std::max({rho_, std::abs(poles_[0]), std::abs(poles_[kept_count_ - 1])})));
-        rho_ /= unit;
+        const double unit = binary_unit(std::max({rho_, std::abs(poles_[0]), std::abs(poles_[kept_count_ - 1])}));
         for (i64 i = 0; i < kept_count_; ++i) poles_[i] /= unit;
+        const RankOneChange<double> change(kept_count_, rho_ / unit, poles_, weights_);
+        const auto kept_column = [this](i64 j) { return column(position_[kept_[j]]); };
         for (i64 j = 0; j < kept_count_; ++j) {
-            const i64 place = position_[kept_[j]];
-            i64 ignored;
-            core::laed4(kept_count_, j + 1, poles_, weights_, column(place), rho_, lambda_ + place, &ignored);
-            if (has_differences()) lambda_[place] = renew_differences(j, column(place));
-            lambda_[place] *= unit;
+            double* const root = lambda_ + position_[kept_[j]];
+            change.find_root(j, kept_column(j), root);
+            *root *= unit;
         }
-        if (has_differences()) renew_weights();
-    }
-
-    // In each of its steps the root finder corrects all differences, and those that end small have lost digits by then.
-    // So they are formed anew from the one to the nearest pole, a neighbour of the root. With them f isn't quite 0, and
-    // Newton's steps, by f / f', correct that one difference. Returns the root.
-    double renew_differences(i64 j, double* difference) const
-    {
-        constexpr int most_steps = 4;
-        const i64 nearest = j + 1 < kept_count_ && std::abs(difference[j + 1]) < std::abs(difference[j]) ? j + 1 : j;
-        double from_nearest = difference[nearest], correction = 0;
-        for (int step = 0; step < most_steps; ++step) {
-            from_nearest += correction;
-            double f = 1, slope = 0;
-            for (i64 i = 0; i < kept_count_; ++i) {
-                difference[i] = poles_[i] - poles_[nearest] + from_nearest;
-                const double quotient = weights_[i] / difference[i];
-                f += rho_ * weights_[i] * quotient;
-                slope += rho_ * quotient * quotient;
-            }
-            correction = f / slope;
-            const double change = std::abs(correction / from_nearest);
-            if (!(change > 4 * std::numeric_limits<double>::epsilon() && change < 0.5)) break;
-        }
-        return poles_[nearest] - from_nearest;
-    }
-
-    // The weights for which the roots as they were found are exact, which makes the eigenvectors orthogonal:
-    //
-    //     -rho w_i^2 = prod_j (p_i - lambda_j) / prod_(j != i) (p_i - p_j)
-    //
-    // The factor rho makes no difference to the eigenvectors.
-    void renew_weights()
-    {
-        std::fill_n(products_, kept_count_, 1.0);
+        change.renew_weights(0, kept_count_, kept_column, products_);
         for (i64 j = 0; j < kept_count_; ++j) {
-            const double* const difference = column(position_[kept_[j]]);
-            for (i64 i = 0; i < kept_count_; ++i)
-                products_[i] *= i == j ? difference[i] : difference[i] / (poles_[i] - poles_[j]);
-        }
-        for (i64 i = 0; i < kept_count_; ++i) weights_[i] = std::copysign(std::sqrt(-products_[i]), weights_[i]);
-    }
-
-    // For one or two poles the root finder returns the eigenvector at once.
-    bool has_differences() const { return kept_count_ > 2; }
-
-    // Eigenvector j is w_i / (p_i - lambda_j), brought to unit length.
-    void form_vectors()
-    {
-        for (i64 j = 0; j < kept_count_; ++j) {
-            double* const u = column(position_[kept_[j]]);
-            if (has_differences()) {
-                for (i64 i = 0; i < kept_count_; ++i) u[i] = weights_[i] / u[i];
-                core::scal(kept_count_, 1 / core::nrm2(kept_count_, u, 1), u, 1);
-            }
-            std::fill_n(scratch_, size_, 0.0);
-            for (i64 i = 0; i < kept_count_; ++i) scratch_[kept_[i]] = u[i];
-            std::copy_n(scratch_, size_, u);
+            change.form_vector(kept_column(j), scratch_);
+            std::fill_n(kept_column(j), size_, 0.0);
+            for (i64 i = 0; i < kept_count_; ++i) kept_column(j)[kept_[i]] = scratch_[i];
         }
     }
 

@@ -8,6 +8,7 @@
 #include <oneapi/tbb/task_group.h>
 #include <pthread.h>
 #include <sched.h>
+#include <sys/single_threaded.h>
 #include <sys/stat.h>
 
 #include <atomic>
@@ -37,7 +38,7 @@ private:
     static void look_before_fork()
     {
         struct stat threads;  // a folder for each, beside . and ..
-        others = stat("/proc/self/task", &threads) != 0 || threads.st_nlink != 3;
+        others = stat("/proc/self/task", &threads) == 0 ? threads.st_nlink != 3 : !__libc_single_threaded;
     }
     static void look_after_fork() { lost = lost || others; }
 

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <mutex>
 #include <string>
 #include <tuple>
 #include <type_traits>
@@ -16,6 +15,7 @@
 
 #include "common/split.hpp"
 #include "layer/parallel/runner.hpp"
+#include "layer/service/found_once.hpp"
 
 namespace vok {
 
@@ -35,24 +35,18 @@ struct CoreFunctions {
     decltype(&vok_vml_kernel_SetErrStatus) set_status;
 };
 
-const CoreFunctions& core_functions(void* module)
+CoreFunctions core_functions(void* module)
 {
-    static CoreFunctions functions;
-    static constinit std::atomic<i32> loaded = 0;
-    if (!loaded.load(std::memory_order_acquire)) {
-        static constinit std::mutex lock;
-        const std::scoped_lock hold(lock);
-        if (!loaded.load(std::memory_order_relaxed)) {
-            const auto slot = [](auto& function) { return reinterpret_cast<void**>(&function); };
-            i32 done = 0;
-            vok_vml_serv_LoadFunctions(module, slot(functions.get_error_callback), slot(functions.set_error_callback),
-                                       slot(functions.get_mode), slot(functions.set_mode),
-                                       slot(functions.set_input_vector), slot(functions.get_status),
-                                       slot(functions.set_status), &done);
-            loaded.store(done, std::memory_order_release);
-        }
-    }
-    return functions;
+    static constinit FoundOnce<CoreFunctions> kept;
+    return kept.get([module] {
+        const auto slot = [](auto& function) { return reinterpret_cast<void**>(&function); };
+        CoreFunctions found;
+        i32 loaded;
+        vok_vml_serv_LoadFunctions(module, slot(found.get_error_callback), slot(found.set_error_callback),
+                                   slot(found.get_mode), slot(found.set_mode), slot(found.set_input_vector),
+                                   slot(found.get_status), slot(found.set_status), &loaded);
+        return found;
+    });
 }
 
 // Argument i of the kernel for a part that starts at element `first`: vectors move on, by their increment
@@ -90,7 +84,7 @@ void run_kernel(float cost, void* module, void (*kernel)(i32, Arguments...), i32
 {
     if (n < shared_from) return kernel(n, given...);
 
-    const CoreFunctions& core = core_functions(module);
+    const CoreFunctions core = core_functions(module);
     const std::tuple<Arguments...> arguments(given...);
     void* const callback = core.get_error_callback();
     const uint32_t mode = core.get_mode();

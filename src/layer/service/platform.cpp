@@ -12,11 +12,10 @@
 
 namespace vok::platform {
 
-std::optional<ThreadSlot> ThreadSlot::create()
+ThreadSlot ThreadSlot::create()
 {
     ThreadSlot slot;
-    if (pthread_key_create(&slot.key_, nullptr) != 0) return std::nullopt;
-    return slot;
+    return pthread_key_create(&slot.key_, nullptr) == 0 ? slot : ThreadSlot();
 }
 
 namespace {

@@ -10,16 +10,21 @@
 
 namespace vok::platform {
 
-// One value for each thread, 0 at first.
+// One value for each thread, 0 at first; always 0 in a slot that doesn't exist.
 class ThreadSlot {
 public:
-    static std::optional<ThreadSlot> create();
-    i64 get() const { return reinterpret_cast<i64>(pthread_getspecific(key_)); }
-    void set(i64 value) const { pthread_setspecific(key_, reinterpret_cast<void*>(value)); }
+    static ThreadSlot create();  // none, when the system has none left
+    bool exists() const { return key_ != none; }
+    i64 get() const { return exists() ? reinterpret_cast<i64>(pthread_getspecific(key_)) : 0; }
+    void set(i64 value) const
+    {
+        if (exists()) pthread_setspecific(key_, reinterpret_cast<void*>(value));
+    }
     void free() const { pthread_key_delete(key_); }
 
 private:
-    pthread_key_t key_;
+    static constexpr pthread_key_t none = ~pthread_key_t();
+    pthread_key_t key_ = none;
 };
 
 struct Processors {

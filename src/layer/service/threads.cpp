@@ -3,8 +3,8 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 
+#include "layer/service/found_once.hpp"
 #include "layer/service/lifetime.hpp"
 #include "layer/service/platform.hpp"
 #include "layer/service/testing.h"
@@ -14,53 +14,41 @@ namespace vok {
 namespace {
 
 // Made when a cap is first read or set. As long as the system has no slot left, no thread has a cap.
-constinit std::mutex slot_lock;
-constinit std::atomic<bool> slot_ready = false;
-platform::ThreadSlot slot;
+constinit std::atomic<platform::ThreadSlot> kept_slot;
 
-bool ensure_slot()
+platform::ThreadSlot cap_slot()
 {
-    if (slot_ready.load(std::memory_order_acquire)) return true;
-    const std::scoped_lock lock(slot_lock);
-    if (slot_ready.load(std::memory_order_relaxed)) return true;
+    platform::ThreadSlot slot = kept_slot;
+    if (slot.exists()) return slot;
     const auto created = platform::ThreadSlot::create();
-    if (!created) return false;
-    slot = *created;
-    slot_ready.store(true, std::memory_order_release);
-    register_exit_handler(
-        [](i64) {
-            if (slot_ready.exchange(false)) slot.free();
-        },
-        0);
-    return true;
+    if (!created.exists()) return created;
+    if (!kept_slot.compare_exchange_strong(slot, created)) {  // another thread was first
+        created.free();
+        return slot;
+    }
+    register_exit_handler([](i64) { kept_slot.exchange({}).free(); }, 0);
+    return created;
 }
 
-i32 thread_cap() { return ensure_slot() ? i32(slot.get()) : 0; }
+i32 thread_cap() { return i32(cap_slot().get()); }
 
 struct Topology {
     i32 nodes, cores_per_node, hyper_threads, logical;
 };
 
-constinit std::mutex topology_lock;
-constinit std::atomic<bool> topology_known = false;
-Topology known_topology;
-
-void store_topology(i32 nodes, i32 cores, i32 logical)
+Topology topology_of(const platform::Processors& found)
 {
-    nodes = std::max(nodes, 1);
-    known_topology = {nodes, std::max(cores / nodes, 1), cores != logical, logical};
-    topology_known.store(true, std::memory_order_release);
+    const i32 nodes = std::max(found.nodes, 1);
+    return {nodes, std::max(found.cores / nodes, 1), found.cores != found.logical, found.logical};
 }
 
-const Topology& topology()
+constinit FoundOnce<Topology> kept_topology;
+
+Topology topology()
 {
-    if (!topology_known.load(std::memory_order_acquire)) {
-        // Without the lock: a child that is forked meanwhile would find it closed for good.
-        const auto found = platform::count_processors().value_or(platform::Processors{1, 1, 1});
-        const std::scoped_lock lock(topology_lock);
-        if (!topology_known.load(std::memory_order_relaxed)) store_topology(found.nodes, found.cores, found.logical);
-    }
-    return known_topology;
+    return kept_topology.get([] {
+        return topology_of(platform::count_processors().value_or(platform::Processors{1, 1, 1}));
+    });
 }
 
 }  // namespace
@@ -79,8 +67,9 @@ i32 vok_serv_get_max_threads(void)
 
 i32 vok_serv_set_num_threads_local(i32 n)
 {
-    const i32 before = thread_cap();
-    if (slot_ready.load(std::memory_order_acquire)) slot.set(n);
+    const auto slot = cap_slot();
+    const i32 before = i32(slot.get());
+    slot.set(n);
     return before;
 }
 
@@ -111,8 +100,7 @@ SECOND_NAME(i32, domain_get_max_threads, i32)
 
 void vok_thread_test_set_topology(i32 nodes, i32 cores, i32 logical)
 {
-    const std::scoped_lock lock(topology_lock);
-    store_topology(nodes, cores, logical);
+    kept_topology.keep(topology_of({nodes, cores, logical}));
 }
 
 }  // extern "C"

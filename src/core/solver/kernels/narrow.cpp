@@ -47,7 +47,7 @@ template <class R> struct NarrowLanes {
 
 }  // namespace
 
-AllPanelKernels wide_panel_kernels();
+extern const AllPanelKernels wide_panel_kernels;
 
 }  // namespace vok::solver
 
@@ -55,11 +55,8 @@ const void* vok_pds_panel_kernels()
 {
     using namespace vok::solver;
 #if defined(__x86_64__) && !defined(__clang__)
-    if (vok::core::uses_wide_vectors()) {
-        static const AllPanelKernels wide = wide_panel_kernels();
-        return &wide;
-    }
+    if (vok::core::uses_wide_vectors()) return &wide_panel_kernels;
 #endif
-    static const AllPanelKernels narrow = kernel_table<NarrowLanes>();
+    static constexpr AllPanelKernels narrow = kernel_table<NarrowLanes>();
     return &narrow;
 }

@@ -14,7 +14,7 @@ template <class T, class Lanes> class PanelFactorization {
     using Tiled = Tiles<T, Lanes>;
 
 public:
-    static PanelKernels<T> table() { return {scratch_size, subtract, factor_diagonal_block, finish_rows}; }
+    static constexpr PanelKernels<T> table() { return {scratch_size, subtract, factor_diagonal_block, finish_rows}; }
 
 private:
     // Behind that of the tiles lies a copy of the diagonal block. A vector's worth lets all start at a whole one.
@@ -108,7 +108,7 @@ private:
     }
 };
 
-template <template <class> class Lanes> AllPanelKernels kernel_table()
+template <template <class> class Lanes> constexpr AllPanelKernels kernel_table()
 {
     return {PanelFactorization<float, Lanes<float>>::table(), PanelFactorization<double, Lanes<double>>::table(),
             PanelFactorization<std::complex<float>, Lanes<float>>::table(),

@@ -29,7 +29,8 @@ template <class R> struct WideLanes {
 
 }  // namespace
 
-AllPanelKernels wide_panel_kernels() { return kernel_table<WideLanes>(); }
+extern const AllPanelKernels wide_panel_kernels;
+constinit const AllPanelKernels wide_panel_kernels = kernel_table<WideLanes>();
 
 }  // namespace vok::solver
 #endif
