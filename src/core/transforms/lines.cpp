@@ -20,7 +20,7 @@ template <class T> constexpr i64 band_lines = band_bytes / i64(sizeof(T));
 // No processor foresees steps across pages: each place is asked for so many steps before its turn.
 constexpr i64 steps_ahead = 12;
 
-// A single group, such as one of blocks, only gains by that where its places aren't in the third cache.
+// Real lines and single groups, such as one of blocks, only gain by that where their places aren't in the third cache.
 constexpr i64 shared_cache_bytes = 4 << 20;
 
 // What holds one value of each line of a group.
@@ -84,7 +84,7 @@ void store_tiles(i64 n, const VectorOf& vector, R* x, i64 distance, i64 count)
 // Calls move(k, group, place, distance, lines) for each point of each group, with constants in the usual cases.
 template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& lines, i64 count, const Move& move)
 {
-    if (!is_far(n, lines, count <= P::lanes ? shared_cache_bytes : far_bytes)) {
+    if (!is_far(n, lines, is_complex<T> && count > P::lanes ? far_bytes : shared_cache_bytes)) {
         for (i64 line = 0; line < count; line += P::lanes) {
             const i64 group = line / P::lanes, filled = std::min(P::lanes, count - line);
             const Lines<T> own = lines.from(line);
@@ -119,13 +119,15 @@ template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& l
 }  // namespace
 
 template <class R, class From, class To>
-i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count)
+i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count, Team team)
 {
     if (count <= lanes) return 1;
     const i64 bytes = room * i64(sizeof(R)), fitting = stack_bytes / bytes, band = band_lines<From> / lanes;
-    const bool far = is_far(n, from) || is_far(n, to);
-    const i64 groups = !far ? fitting : band <= fitting ? band : std::min(band / 2, cached_bytes / bytes);
-    return std::max<i64>(1, groups);
+    const i64 near_bytes = is_complex<From> && is_complex<To> ? far_bytes : shared_cache_bytes;
+    const bool far = is_far(n, from, near_bytes) || is_far(n, to, near_bytes);
+    if (!far) return std::max<i64>(1, fitting);
+    const i64 most = band <= fitting ? band : std::min(band / 2, cached_bytes / bytes);
+    return std::max<i64>(1, std::min(most, count / lanes / team.threads()));
 }
 
 template <class R> template <class T> void Groups<R>::load(i64 n, const Lines<T>& lines, i64 count) const
@@ -197,9 +199,9 @@ template <class R> void Turns<R>::apply(const Plan<R>& plan, Direction direction
     });
 }
 
-template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to, i64 lines) const
+template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to, i64 lines, Team team) const
 {
-    return groups_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to, lines) * plan.lanes();
+    return groups_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to, lines, team) * plan.lanes();
 }
 
 template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lanes() * plan.room(); }
@@ -218,7 +220,7 @@ void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 co
 
 template <class R> void Sweep<R>::run(Team team, const Complexes& from, const Complexes& to, i64 lines) const
 {
-    const i64 at_once = width(from, to, lines);
+    const i64 at_once = width(from, to, lines, team);
     team.share(ceil_div(lines, at_once), at_once * plan.length(), [&](i64 first, i64 last) {
         Workspace<R> workspace(room(at_once));
         for (i64 line = first * at_once; line < last * at_once; line += at_once)
@@ -233,7 +235,8 @@ LINES(float, float)
 LINES(float, Complex<float>)
 LINES(double, double)
 LINES(double, Complex<double>)
-#define AT_ONCE(R, From, To) template i64 groups_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&, i64);
+#define AT_ONCE(R, From, To) \
+    template i64 groups_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&, i64, Team);
 AT_ONCE(float, float, float)
 AT_ONCE(float, float, Complex<float>)
 AT_ONCE(float, Complex<float>, float)
