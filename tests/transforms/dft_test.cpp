@@ -410,7 +410,7 @@ TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
 }
 
 // The lengths that fit into the registers have code of their own, alone and side by side. These lines' values lie so
-// far apart that no cache holds one until its neighbour's turn.
+// far apart that the first cache holds none until its neighbour's turn.
 TYPED_TEST(Dft, ShortLines)
 {
     using R = TypeParam;
@@ -428,6 +428,35 @@ TYPED_TEST(Dft, ShortLines)
                 expect_each_block_by_itself<std::complex<R>>(batch, spectrum_of, this->near(lengths));
             }
     }
+}
+
+// No cache holds lines of values that lie so far apart until their neighbours' turn.
+TYPED_TEST(Dft, FarLinesAreTransformedLikeNearOnes)
+{
+    using R = TypeParam;
+    using C = std::complex<R>;
+    const ThreadCap cap(1);
+    const i64 n = 20, lines = 150;
+    const auto given = random_values<R>(n * lines);
+    const auto transform = [&]<class T>(std::vector<T> x, i64 apart) {
+        constexpr bool real = std::is_same_v<T, R>;
+        const auto descriptor = create({n}, real, VOK_DFT_OUT_OF_PLACE);
+        descriptor->dimension[0] = {n, apart, apart, {}};
+        descriptor->batch = {lines, 1, 1};
+        descriptor->node->user_backward_scale = 1 / double(n);
+        EXPECT_EQ(Routines<R>::commit(descriptor->node, real), 0);
+        x.resize(size_t(n * apart));
+        for (i64 i = 0; i < n * lines; ++i) x[size_t(i / lines * apart + i % lines)] = given[size_t(i)];
+        std::vector<T> back(x.size());
+        std::vector<C> y(x.size()), spectra;
+        EXPECT_EQ(Routines<R>::forward(descriptor, x.data(), y.data()), 0);
+        EXPECT_EQ(Routines<R>::backward(descriptor, y.data(), back.data()), 0);
+        expect_near(back, x, this->near({n}));
+        for (i64 i = 0; i < n * lines; ++i) spectra.push_back(y[size_t(i / lines * apart + i % lines)]);
+        return spectra;
+    };
+    expect_near(transform(std::vector<R>(), 1 << 16), transform(std::vector<R>(), lines), this->near({n}));
+    expect_near(transform(std::vector<C>(), 1 << 16), transform(std::vector<C>(), lines), this->near({n}));
 }
 
 // Rows that are replaced have room for their spectra, and so lie further apart than others.
