@@ -700,19 +700,21 @@ TEST(DftCommit, RowsWithRoomForTheirSpectraCanBeReplaced)
     struct Strides {
         i64 point[2], row[2], picture[2];  // of the real values, of the spectrum
         bool fit;
+        Lengths lengths = {10, 4};
     };
     const auto data = random_values<double>(200);
-    for (const auto& [point, row, picture, fit] : {Strides{{1, 1}, {12, 6}, {72, 36}, true},
-                                                   {{1, 1}, {16, 8}, {64, 32}, true},
-                                                   {{1, 1}, {36, 18}, {12, 6}, true},
-                                                   {{8, 4}, {2, 1}, {80, 40}, true},
-                                                   {{1, 1}, {10, 5}, {40, 20}, false},
-                                                   {{1, 1}, {12, 6}, {40, 24}, false},
-                                                   {{4, 4}, {1, 1}, {40, 24}, false}}) {
+    for (const auto& [point, row, picture, fit, lengths] : {Strides{{1, 1}, {12, 6}, {72, 36}, true},
+                                                            {{1, 1}, {16, 8}, {64, 32}, true},
+                                                            {{1, 1}, {36, 18}, {12, 6}, true},
+                                                            {{8, 4}, {2, 1}, {80, 40}, true},
+                                                            {{4, 2}, {2, 1}, {8, 4}, true, {1, 4}},
+                                                            {{1, 1}, {10, 5}, {40, 20}, false},
+                                                            {{1, 1}, {12, 6}, {40, 24}, false},
+                                                            {{4, 4}, {1, 1}, {40, 24}, false}}) {
         SCOPED_TRACE(testing::Message() << point[0] << ' ' << row[0] << ' ' << picture[0]);
-        const auto descriptor = create({10, 4}, true, VOK_DFT_OUT_OF_PLACE);
-        descriptor->dimension[0] = {10, point[0], point[1], {}};
-        descriptor->dimension[1] = {4, row[0], row[1], {}};
+        const auto descriptor = create(lengths, true, VOK_DFT_OUT_OF_PLACE);
+        descriptor->dimension[0] = {lengths[0], point[0], point[1], {}};
+        descriptor->dimension[1] = {lengths[1], row[0], row[1], {}};
         descriptor->batch = {2, picture[0], picture[1]};
         ASSERT_EQ(vok_dft_commit_node_d_r2c_md_omp(descriptor->node), 0);
         auto x = data, y = data, given = data;

@@ -72,8 +72,8 @@ bool can_replace(const vok_dft_node& top, i64 count, Direction direction)
 
     // Counted in complex values: a line takes places that lie apart, or all from its first to its last.
     Axes places;
-    places.push_back(line.in == 2 * line.out ? Axis{n, 0, line.out}
-                                             : Axis{ceil_div(std::max(reals, spectrum), 2), 0, 1});
+    places.push_back(n > 1 && line.in == 2 * line.out ? Axis{n, 0, line.out}
+                                                      : Axis{ceil_div(std::max(reals, spectrum), 2), 0, 1});
     for (size_t i = 1; i < axes.size(); ++i) {
         if (axes[i].length == 1) continue;
         if (axes[i].in != 2 * axes[i].out) return false;
