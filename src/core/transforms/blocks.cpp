@@ -8,9 +8,6 @@ namespace vok::core::fft {
 
 namespace {
 
-// The blocks of all lanes together stay in the second cache.
-constexpr i64 most_bytes = 512 << 10;
-
 // Complex rows of adjoining values that are multiples of the lanes fill these by themselves. Larger blocks of them only
 // go side by side where they use more than half of all lanes.
 constexpr double least_filled = 0.6;
@@ -51,7 +48,8 @@ BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*str
 template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
 {
     if (!next_dimension(top) || top.count < lanes / 2) return false;
-    const i64 most_points = most_bytes / (2 * lanes * i64(sizeof(R)));
+    // The blocks of all lanes together stay in the second cache.
+    const i64 most_points = second_cache_bytes / (2 * lanes * i64(sizeof(R)));
     i64 points = 1;
     bool heavy = false;
     for (const vok_dft_node* node = &top; node; node = next_dimension(*node)) {

@@ -14,7 +14,7 @@ constexpr i64 far_bytes = 64 << 10;
 
 // Far neighbours share the way: so many bytes are fetched from each place. Half as many are where all of these wouldn't
 // fit into the first cache, as long as they fit into the second one.
-constexpr i64 band_bytes = 512, cached_bytes = 512 << 10;
+constexpr i64 band_bytes = 512;
 template <class T> constexpr i64 band_lines = band_bytes / i64(sizeof(T));
 
 // No processor foresees steps across pages: each place is asked for so many steps before its turn.
@@ -126,7 +126,7 @@ i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Li
     const i64 near_bytes = is_complex<From> && is_complex<To> ? far_bytes : shared_cache_bytes;
     const bool far = is_far(n, from, near_bytes) || is_far(n, to, near_bytes);
     if (!far) return std::max<i64>(1, fitting);
-    const i64 most = band <= fitting ? band : std::min(band / 2, cached_bytes / bytes);
+    const i64 most = band <= fitting ? band : std::min(band / 2, second_cache_bytes / bytes);
     return std::max<i64>(1, std::min(most, count / lanes / team.threads()));
 }
 
