@@ -20,7 +20,8 @@ template <class T> constexpr i64 band_lines = band_bytes / i64(sizeof(T));
 // No processor foresees steps across pages: each place is asked for so many steps before its turn.
 constexpr i64 steps_ahead = 12;
 
-// Real lines and single groups, such as one of blocks, only gain by that where their places aren't in the third cache.
+// Single groups, such as one of blocks, and most real lines only gain by that where their places aren't in the third
+// cache.
 constexpr i64 shared_cache_bytes = 4 << 20;
 
 // What holds one value of each line of a group.
@@ -30,6 +31,9 @@ template <class T> bool is_far(i64 n, const Lines<T>& lines, i64 near_bytes = fa
 {
     return lines.distance == 1 && n * std::abs(lines.step) * i64(sizeof(T)) > near_bytes;
 }
+
+// Places that lie a multiple of this apart crowd into few sets of the caches, which hold them for a shorter time.
+template <class T> bool is_crowded(const Lines<T>& lines) { return lines.step * i64(sizeof(T)) % 1024 == 0; }
 
 // Inline, or the compiler takes out the calls: they have no result.
 template <class T> [[gnu::always_inline]] inline void prefetch(const T* x, i64 count)
@@ -84,7 +88,7 @@ void store_tiles(i64 n, const VectorOf& vector, R* x, i64 distance, i64 count)
 // Calls move(k, group, place, distance, lines) for each point of each group, with constants in the usual cases.
 template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& lines, i64 count, const Move& move)
 {
-    if (!is_far(n, lines, is_complex<T> && count > P::lanes ? far_bytes : shared_cache_bytes)) {
+    if (!is_far(n, lines, (is_complex<T> || is_crowded(lines)) && count > P::lanes ? far_bytes : shared_cache_bytes)) {
         for (i64 line = 0; line < count; line += P::lanes) {
             const i64 group = line / P::lanes, filled = std::min(P::lanes, count - line);
             const Lines<T> own = lines.from(line);
@@ -123,7 +127,8 @@ i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Li
 {
     if (count <= lanes) return 1;
     const i64 bytes = room * i64(sizeof(R)), fitting = stack_bytes / bytes, band = band_lines<From> / lanes;
-    const i64 near_bytes = is_complex<From> && is_complex<To> ? far_bytes : shared_cache_bytes;
+    const bool soon = (is_complex<From> && is_complex<To>) || is_crowded(from);
+    const i64 near_bytes = soon ? far_bytes : shared_cache_bytes;
     const bool far = is_far(n, from, near_bytes) || is_far(n, to, near_bytes);
     if (!far) return std::max<i64>(1, fitting);
     const i64 most = band <= fitting ? band : std::min(band / 2, second_cache_bytes / bytes);
