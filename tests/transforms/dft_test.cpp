@@ -410,7 +410,7 @@ TYPED_TEST(Dft, EachBlockOfABatchStandsByItself)
 }
 
 // The lengths that fit into the registers have code of their own, alone and side by side. These lines' values lie so
-// far apart that no cache holds one until its neighbour's turn.
+// far apart that the first cache holds none until its neighbour's turn.
 TYPED_TEST(Dft, ShortLines)
 {
     using R = TypeParam;
@@ -428,6 +428,35 @@ TYPED_TEST(Dft, ShortLines)
                 expect_each_block_by_itself<std::complex<R>>(batch, spectrum_of, this->near(lengths));
             }
     }
+}
+
+// No cache holds lines of values that lie so far apart until their neighbours' turn.
+TYPED_TEST(Dft, FarLinesAreTransformedLikeNearOnes)
+{
+    using R = TypeParam;
+    using C = std::complex<R>;
+    const ThreadCap cap(1);
+    const i64 n = 20, lines = 150;
+    const auto given = random_values<R>(n * lines);
+    const auto transform = [&]<class T>(std::vector<T> x, i64 apart) {
+        constexpr bool real = std::is_same_v<T, R>;
+        const auto descriptor = create({n}, real, VOK_DFT_OUT_OF_PLACE);
+        descriptor->dimension[0] = {n, apart, apart, {}};
+        descriptor->batch = {lines, 1, 1};
+        descriptor->node->user_backward_scale = 1 / double(n);
+        EXPECT_EQ(Routines<R>::commit(descriptor->node, real), 0);
+        x.resize(size_t(n * apart));
+        for (i64 i = 0; i < n * lines; ++i) x[size_t(i / lines * apart + i % lines)] = given[size_t(i)];
+        std::vector<T> back(x.size());
+        std::vector<C> y(x.size()), spectra;
+        EXPECT_EQ(Routines<R>::forward(descriptor, x.data(), y.data()), 0);
+        EXPECT_EQ(Routines<R>::backward(descriptor, y.data(), back.data()), 0);
+        expect_near(back, x, this->near({n}));
+        for (i64 i = 0; i < n * lines; ++i) spectra.push_back(y[size_t(i / lines * apart + i % lines)]);
+        return spectra;
+    };
+    expect_near(transform(std::vector<R>(), 1 << 16), transform(std::vector<R>(), lines), this->near({n}));
+    expect_near(transform(std::vector<C>(), 1 << 16), transform(std::vector<C>(), lines), this->near({n}));
 }
 
 // Rows that are replaced have room for their spectra, and so lie further apart than others.
@@ -671,19 +700,21 @@ TEST(DftCommit, RowsWithRoomForTheirSpectraCanBeReplaced)
     struct Strides {
         i64 point[2], row[2], picture[2];  // of the real values, of the spectrum
         bool fit;
+        Lengths lengths = {10, 4};
     };
     const auto data = random_values<double>(200);
-    for (const auto& [point, row, picture, fit] : {Strides{{1, 1}, {12, 6}, {72, 36}, true},
-                                                   {{1, 1}, {16, 8}, {64, 32}, true},
-                                                   {{1, 1}, {36, 18}, {12, 6}, true},
-                                                   {{8, 4}, {2, 1}, {80, 40}, true},
-                                                   {{1, 1}, {10, 5}, {40, 20}, false},
-                                                   {{1, 1}, {12, 6}, {40, 24}, false},
-                                                   {{4, 4}, {1, 1}, {40, 24}, false}}) {
+    for (const auto& [point, row, picture, fit, lengths] : {Strides{{1, 1}, {12, 6}, {72, 36}, true},
+                                                            {{1, 1}, {16, 8}, {64, 32}, true},
+                                                            {{1, 1}, {36, 18}, {12, 6}, true},
+                                                            {{8, 4}, {2, 1}, {80, 40}, true},
+                                                            {{4, 2}, {2, 1}, {8, 4}, true, {1, 4}},
+                                                            {{1, 1}, {10, 5}, {40, 20}, false},
+                                                            {{1, 1}, {12, 6}, {40, 24}, false},
+                                                            {{4, 4}, {1, 1}, {40, 24}, false}}) {
         SCOPED_TRACE(testing::Message() << point[0] << ' ' << row[0] << ' ' << picture[0]);
-        const auto descriptor = create({10, 4}, true, VOK_DFT_OUT_OF_PLACE);
-        descriptor->dimension[0] = {10, point[0], point[1], {}};
-        descriptor->dimension[1] = {4, row[0], row[1], {}};
+        const auto descriptor = create(lengths, true, VOK_DFT_OUT_OF_PLACE);
+        descriptor->dimension[0] = {lengths[0], point[0], point[1], {}};
+        descriptor->dimension[1] = {lengths[1], row[0], row[1], {}};
         descriptor->batch = {2, picture[0], picture[1]};
         ASSERT_EQ(vok_dft_commit_node_d_r2c_md_omp(descriptor->node), 0);
         auto x = data, y = data, given = data;

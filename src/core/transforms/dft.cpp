@@ -72,8 +72,8 @@ bool can_replace(const vok_dft_node& top, i64 count, Direction direction)
 
     // Counted in complex values: a line takes places that lie apart, or all from its first to its last.
     Axes places;
-    places.push_back(line.in == 2 * line.out ? Axis{n, 0, line.out}
-                                             : Axis{ceil_div(std::max(reals, spectrum), 2), 0, 1});
+    places.push_back(n > 1 && line.in == 2 * line.out ? Axis{n, 0, line.out}
+                                                      : Axis{ceil_div(std::max(reals, spectrum), 2), 0, 1});
     for (size_t i = 1; i < axes.size(); ++i) {
         if (axes[i].length == 1) continue;
         if (axes[i].in != 2 * axes[i].out) return false;
@@ -119,7 +119,7 @@ void transform_axis(const vok_dft_node& node, Team team, Direction direction, co
             engine.single->run(own, direction, scale, lines...);
         });
     const Sweep<R> sweep{*engine.plan, direction, scale};
-    const i64 width = sweep.width(set.input(x), set.output(y), set.lines());
+    const i64 width = sweep.width(set.input(x), set.output(y), set.lines(), team);
     set.each_group(
         team, x, y, width, [&] { return Workspace<R>(sweep.room(width)); },
         [&](auto from, auto to, i64 count, R* workspace) { sweep.run(from, to, 0, count, workspace); });
@@ -146,7 +146,7 @@ void transform_real_groups(const vok_dft_node& top, const LineSet& set, Directio
     const RealPlan<R>& plan = *engine_of<R>(top).real_plan;
     const R scale = scale_of<R>(top, direction);
     const i64 lanes = plan.lanes(), room = plan.room(), n = top.length, spectrum = packed ? n : n / 2 + 1;
-    const i64 groups = groups_at_once<R>(n, lanes, room, set.input(x), set.output(y), set.lines());
+    const i64 groups = groups_at_once<R>(n, lanes, room, set.input(x), set.output(y), set.lines(), {top.hooks});
     set.each_group(
         {top.hooks}, x, y, groups * lanes, [&] { return Workspace<R>(groups * room); },
         [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {

@@ -14,13 +14,14 @@ constexpr i64 far_bytes = 64 << 10;
 
 // Far neighbours share the way: so many bytes are fetched from each place. Half as many are where all of these wouldn't
 // fit into the first cache, as long as they fit into the second one.
-constexpr i64 band_bytes = 512, cached_bytes = 512 << 10;
+constexpr i64 band_bytes = 512;
 template <class T> constexpr i64 band_lines = band_bytes / i64(sizeof(T));
 
 // No processor foresees steps across pages: each place is asked for so many steps before its turn.
 constexpr i64 steps_ahead = 12;
 
-// A single group, such as one of blocks, only gains by that where its places aren't in the third cache.
+// Single groups, such as one of blocks, and most real lines only gain by that where their places aren't in the third
+// cache.
 constexpr i64 shared_cache_bytes = 4 << 20;
 
 // What holds one value of each line of a group.
@@ -30,6 +31,9 @@ template <class T> bool is_far(i64 n, const Lines<T>& lines, i64 near_bytes = fa
 {
     return lines.distance == 1 && n * std::abs(lines.step) * i64(sizeof(T)) > near_bytes;
 }
+
+// Places that lie a multiple of this apart crowd into few sets of the caches, which hold them for a shorter time.
+template <class T> bool is_crowded(const Lines<T>& lines) { return lines.step * i64(sizeof(T)) % 1024 == 0; }
 
 // Inline, or the compiler takes out the calls: they have no result.
 template <class T> [[gnu::always_inline]] inline void prefetch(const T* x, i64 count)
@@ -84,7 +88,7 @@ void store_tiles(i64 n, const VectorOf& vector, R* x, i64 distance, i64 count)
 // Calls move(k, group, place, distance, lines) for each point of each group, with constants in the usual cases.
 template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& lines, i64 count, const Move& move)
 {
-    if (!is_far(n, lines, count <= P::lanes ? shared_cache_bytes : far_bytes)) {
+    if (!is_far(n, lines, (is_complex<T> || is_crowded(lines)) && count > P::lanes ? far_bytes : shared_cache_bytes)) {
         for (i64 line = 0; line < count; line += P::lanes) {
             const i64 group = line / P::lanes, filled = std::min(P::lanes, count - line);
             const Lines<T> own = lines.from(line);
@@ -119,13 +123,16 @@ template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& l
 }  // namespace
 
 template <class R, class From, class To>
-i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count)
+i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count, Team team)
 {
     if (count <= lanes) return 1;
     const i64 bytes = room * i64(sizeof(R)), fitting = stack_bytes / bytes, band = band_lines<From> / lanes;
-    const bool far = is_far(n, from) || is_far(n, to);
-    const i64 groups = !far ? fitting : band <= fitting ? band : std::min(band / 2, cached_bytes / bytes);
-    return std::max<i64>(1, groups);
+    const bool soon = (is_complex<From> && is_complex<To>) || is_crowded(from);
+    const i64 near_bytes = soon ? far_bytes : shared_cache_bytes;
+    const bool far = is_far(n, from, near_bytes) || is_far(n, to, near_bytes);
+    if (!far) return std::max<i64>(1, fitting);
+    const i64 most = band <= fitting ? band : std::min(band / 2, second_cache_bytes / bytes);
+    return std::max<i64>(1, std::min(most, count / lanes / team.threads()));
 }
 
 template <class R> template <class T> void Groups<R>::load(i64 n, const Lines<T>& lines, i64 count) const
@@ -197,9 +204,9 @@ template <class R> void Turns<R>::apply(const Plan<R>& plan, Direction direction
     });
 }
 
-template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to, i64 lines) const
+template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to, i64 lines, Team team) const
 {
-    return groups_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to, lines) * plan.lanes();
+    return groups_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to, lines, team) * plan.lanes();
 }
 
 template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lanes() * plan.room(); }
@@ -218,7 +225,7 @@ void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 co
 
 template <class R> void Sweep<R>::run(Team team, const Complexes& from, const Complexes& to, i64 lines) const
 {
-    const i64 at_once = width(from, to, lines);
+    const i64 at_once = width(from, to, lines, team);
     team.share(ceil_div(lines, at_once), at_once * plan.length(), [&](i64 first, i64 last) {
         Workspace<R> workspace(room(at_once));
         for (i64 line = first * at_once; line < last * at_once; line += at_once)
@@ -233,7 +240,8 @@ LINES(float, float)
 LINES(float, Complex<float>)
 LINES(double, double)
 LINES(double, Complex<double>)
-#define AT_ONCE(R, From, To) template i64 groups_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&, i64);
+#define AT_ONCE(R, From, To) \
+    template i64 groups_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&, i64, Team);
 AT_ONCE(float, float, float)
 AT_ONCE(float, float, Complex<float>)
 AT_ONCE(float, Complex<float>, float)

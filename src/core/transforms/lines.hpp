@@ -30,9 +30,10 @@ template <class R> struct Groups {
     template <class T> void store(i64 n, const i64* order, R scale, const Lines<T>& lines, i64 count) const;
 };
 
-// How many groups of `count` lines of n values to load at once, each with so many lanes and so much room.
+// How many groups of `count` lines of n values to load at once, each with so many lanes and so much room, so that each
+// of the team's threads has some.
 template <class R, class From, class To>
-i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count);
+i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count, Team team);
 
 // What comes between the two sweeps of a long transform: point k of line j is multiplied by the power j * k of
 // the whole length's root of unity.
@@ -58,7 +59,7 @@ template <class R> struct Sweep {
     const Turns<R>* turns = nullptr;
 
     // How many of these lines to take at once, and the workspace for them.
-    i64 width(const Complexes& from, const Complexes& to, i64 lines) const;
+    i64 width(const Complexes& from, const Complexes& to, i64 lines, Team team) const;
     i64 room(i64 width) const;
 
     // Transforms `count` lines from `first` on, no more than the workspace has room for.

@@ -11,9 +11,6 @@ namespace vok::core::fft {
 
 namespace {
 
-// Transforms that fit into so much of the first cache go through all their steps before the next one begins.
-constexpr i64 cached_bytes = 32 << 10;
-
 // One step for all transforms in an array of `length` points. With w = exp(-2 pi i / n) for n = radix * rest, point
 // k + radix * q of a transform is the sum over p < rest of
 //
@@ -62,10 +59,10 @@ void refine(Array<i64>& order, const Array<i64>& places)
 
 }  // namespace
 
-bool has_large_factor(i64 length)
+bool has_large_factor(i64 length, i64 largest)
 {
     length >>= std::countr_zero(uint64_t(length));
-    for (i64 factor = 3; factor <= largest_factor; factor += 2)
+    for (i64 factor = 3; factor <= largest; factor += 2)
         while (length % factor == 0) length /= factor;
     return length > 1;
 }
@@ -160,12 +157,13 @@ template <class R> void Plan<R>::run(R* points, i64 groups) const
         run_from(0, points, groups);
 }
 
-// The steps from `first` on, for `count` transforms that lie one behind the other.
+// The steps from `first` on, for `count` transforms that lie one behind the other. Those that fit into the first cache
+// go through all their steps before the next one begins.
 template <class R> void Plan<R>::run_from(size_t first, R* points, i64 count) const
 {
     const Step<R>& step = steps_[first];
     const i64 length = step.radix * step.rest, size = 2 * lanes_ * length;
-    if (count * size * i64(sizeof(R)) <= cached_bytes || &step == &steps_.back()) {
+    if (count * size * i64(sizeof(R)) <= first_cache_bytes || &step == &steps_.back()) {
         for (size_t next = first; next < steps_.size(); ++next) run_step(steps_[next], count * length, lanes_, points);
     } else if (count > 1) {
         for (i64 k = 0; k < count; ++k) run_from(first, points + k * size, 1);

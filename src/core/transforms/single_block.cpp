@@ -32,8 +32,10 @@ template <class R> bool SingleBlock<R>::suits(const vok_dft_node& top, bool real
         if (length > most / points || has_large_factor(length)) return false;
         points *= length;
     }
+    // More complex blocks than these are worth a second thread, which only the other ways have.
     if (lengths.size() > 1) return top.count < lanes / 2 || (!real && top.count <= least_points / points);
-    // Side by side, more lines are quicker than these. Long ones have no neighbours there either.
+    // Side by side, more lines are quicker than these: the more points a line has, the fewer it takes, as measured.
+    // Long ones have no neighbours there either.
     const bool alone = (real && top.length % 2 == 0 ? points / 2 : points) > largest_factor;
     const i64 few = step_count(points) <= 1 ? few_points / points : points <= 32 ? 5 : 2;
     return top.count < lanes / 2 && (alone || top.count <= few);
