@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/sparse/handle.hpp"
+#include "core/sparse/lines.hpp"
 
 namespace vok::sparse {
 

@@ -72,7 +72,8 @@ template <class View, class T> Panels choose_panels(const View& a, const Operand
     if (to.by_rows || to.n < narrowest) return whole;
     const i64 height = line_height(a), lines = a.rows / height;
     if (lines < 1 || height > core::sparse::rows_at_once) return whole;
-    const i64 uses = (a.end(lines - 1) - a.begin(0)) * height / std::max<i64>(a.columns, 1);  // of each row of B
+    const i64 entries = core::sparse::count_entries(a.starts, a.ends, lines);
+    const i64 uses = entries * height / std::max<i64>(a.columns, 1);  // of each row of B
     if (uses < 1) return whole;
     // Threads have a cache each, which together hold more, and a copy must go from one to the others.
     constexpr i64 cache_of_thread = 3 << 20, many_uses = 64;
