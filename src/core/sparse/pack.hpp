@@ -103,17 +103,13 @@ template <class I> bool ends_are_inside(const CooRecord<I>& list)
     return list.nnz == 0 || (is_inside(0) && is_inside(list.nnz - 1));
 }
 
-// Whether the first entries lie in front of the arrays, as they do where arrays count from 0 and the caller says 1.
-// The other way round, they can't be told from some of the lines of a larger matrix.
-template <class I> bool starts_too_early(i64 base, const I* starts, const I* ends, i64 lines)
+// Whether the lines are there, and none lies in front of the arrays.
+template <class I> i32 check_lines(const FormatRecord<I>& record, i64 lines)
 {
-    if (lines == 0 || starts[0] >= base) return false;
-    return starts[0] < ends[ends == starts + 1 ? lines - 1 : 0];  // an empty line may start anywhere
-}
-
-template <class I> bool starts_too_early(const FormatRecord<I>& record, i64 lines)
-{
-    return starts_too_early(record.index_base, record.rows_start, record.rows_end, lines);
+    if (!has_arrays(record, lines)) return VOK_SPARSE_NOT_INITIALISED;
+    return core::sparse::starts_too_early(record.index_base, record.rows_start, record.rows_end, lines)
+               ? VOK_SPARSE_INVALID_VALUE
+               : VOK_SPARSE_SUCCESS;
 }
 
 // Gives an empty record arrays for this many lines and entries, in three-array form.
