@@ -449,10 +449,14 @@ TEST(SparseProperties, ArraysThatCountFromAnotherBase)
         expect_refusal(uses, rows.get());
         expect_refusal(compressed_uses, rows.get());
     }
-    const auto list = owned<i32>([&](auto dest) {
-        return api::create_coo(as<double>, dest, 1, 3, 3, 3, indices.data(), indices.data(), values.data());
-    });
-    expect_refusal(uses, list.get());
+    // Of a list, any entry may tell.
+    std::vector<i32> inner{1, 0, 2};
+    for (auto* places : {&indices, &inner}) {
+        const auto list = owned<i32>([&](auto dest) {
+            return api::create_coo(as<double>, dest, 1, 3, 3, 3, places->data(), places->data(), values.data());
+        });
+        expect_refusal(uses, list.get());
+    }
     EXPECT_EQ(none, nullptr);
     EXPECT_EQ(y, std::vector<double>(3, 7));
 }

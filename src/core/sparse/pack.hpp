@@ -93,14 +93,18 @@ template <class I> bool has_arrays(const CooRecord<I>& list)
 }
 template <class I> bool has_values(const CooRecord<I>& list) { return list.nnz == 0 || list.values; }
 
-// Whether the first and the last entry lie in the matrix. Those of lists that count from the other base mostly don't.
-template <class I> bool ends_are_inside(const CooRecord<I>& list)
+// Whether all entries lie in the matrix. Products rely on it, and lists that count from the other base fail it.
+template <class I> bool is_inside(const CooRecord<I>& list)
 {
-    const auto is_inside = [&](i64 entry) {
-        return all_below(list.row_indx + entry, 1, list.index_base, list.rows) &&
-               all_below(list.col_indx + entry, 1, list.index_base, list.cols);
-    };
-    return list.nnz == 0 || (is_inside(0) && is_inside(list.nnz - 1));
+    // In one loop, which takes half as long as one for each array.
+    using Unsigned = std::make_unsigned_t<I>;
+    const Unsigned base = Unsigned(list.index_base);
+    Unsigned last_row = 0, last_col = 0;
+    for (i64 k = 0; k < list.nnz; ++k) {
+        last_row = std::max(last_row, Unsigned(Unsigned(list.row_indx[k]) - base));
+        last_col = std::max(last_col, Unsigned(Unsigned(list.col_indx[k]) - base));
+    }
+    return list.nnz == 0 || (last_row < Unsigned(list.rows) && last_col < Unsigned(list.cols));
 }
 
 // Whether the lines are there, and none lies in front of the arrays.
