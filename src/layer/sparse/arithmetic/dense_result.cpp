@@ -20,7 +20,10 @@ template <class T> struct Dense {
     i64 ld;
 
     Strided<T> strided() const { return {data, by_rows ? ld : 1, by_rows ? 1 : ld}; }
-    bool holds(i64 rows, i64 columns) const { return rows < 1 || columns < 1 || ld >= (by_rows ? columns : rows); }
+    bool holds(i64 rows, i64 columns) const
+    {
+        return lines_fit(by_rows ? VOK_SPARSE_ROW_MAJOR : VOK_SPARSE_COLUMN_MAJOR, rows, columns, ld);
+    }
 };
 
 // C := alpha X Y + beta C, or its upper triangle. Each piece has rows of C to itself.
@@ -150,7 +153,8 @@ i32 syprd(i32 operation, Handle<I>* a, const T* b, i32 layout_b, I ldb, T alpha,
     if (const i32 status = prepare_factor(a, operation, value_type_of<T>, clone)) return status;
     const FormatRecord<I>& m = record_of(*a, operation);
     if (m.rows == 0) return VOK_SPARSE_SUCCESS;
-    if (ldb < m.cols || ldc < m.rows) return VOK_SPARSE_INVALID_VALUE;
+    if (!lines_fit(layout_b, m.cols, m.cols, ldb) || !lines_fit(layout_c, m.rows, m.rows, ldc))
+        return VOK_SPARSE_INVALID_VALUE;
 
     const core::sparse::DenseTriple<T, I> triple{
         m.rows,   m.cols,  operand_of<T>(*a, operation), layout_c != VOK_SPARSE_ROW_MAJOR, alpha, beta,
