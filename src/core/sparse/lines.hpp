@@ -57,7 +57,11 @@ template <class I> class LineWork {
 public:
     LineWork(const I* starts, const I* ends, i64 lines) : starts_(starts), total_(lines)
     {
-        if (lines > 0) ends == starts + 1 ? void(total_ += count_entries(starts, ends, lines)) : count(ends, lines);
+        if (lines < 1) return;
+        if (ends == starts + 1)
+            total_ += count_entries(starts, ends, lines);
+        else
+            count(ends, lines);
     }
 
     i64 total() const { return total_; }
