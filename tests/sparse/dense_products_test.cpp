@@ -181,6 +181,42 @@ TEST(DenseProducts, SyrkdOfTheColumnsKeepsNoTranspose)
     EXPECT_EQ(a.get()->transpose, nullptr);
 }
 
+// The other matrix may then have no rows, and no arrays.
+TEST(DenseProducts, EmptyRowsStartAnywhere)
+{
+    i32 places[] = {0, 3}, *const none = nullptr;
+    double *const no_values = nullptr, c[8];
+    const auto make = [&](i32 rows, i32 cols, i32* starts) {
+        return owned<i32>([&](auto dest) {
+            return api::create_csr(as<double>, dest, 0, rows, cols, starts, starts, none, no_values);
+        });
+    };
+    const auto a = make(2, 0, places), b = make(0, 4, none);
+    const auto expect_zeros = [&](const auto& call) {
+        std::ranges::fill(c, 9);
+        EXPECT_EQ(call(), VOK_SPARSE_SUCCESS);
+        EXPECT_EQ(std::ranges::count(c, 0), 8);
+    };
+    expect_zeros([&] {
+        return api::sp2md(as<double>, 10, plain, a.get(), 10, plain, b.get(), 1, 0, c, VOK_SPARSE_ROW_MAJOR, 4);
+    });
+    expect_zeros([&] {
+        return api::csr_ng_n_spmmd(as<double>, 2, 4, 0, no_values, none, places, places, 0, no_values, none, none, none,
+                                   c, VOK_SPARSE_ROW_MAJOR, 4, 1, 0);
+    });
+}
+
+TEST(DenseProducts, ASingleLineNeedsNoLeadingDimension)
+{
+    const Stored<double, i32> a({}, 3, 2, untidy(3, 2)), column({}, 2, 1, untidy(2, 1)), row({}, 1, 3, untidy(1, 3));
+    double c[3], b[9] = {1, 2, 3, 4, 5, 6, 7, 8, 9};
+    EXPECT_EQ(api::sp2md(as<double>, 10, plain, a.get(), 10, plain, column.get(), 1, 0, c, VOK_SPARSE_COLUMN_MAJOR, 1),
+              VOK_SPARSE_SUCCESS);
+    expect_near(std::vector<double>(c, c + 3), (a.dense() * column.dense()).values, tolerance<double>(9));
+    EXPECT_EQ(api::syprd(as<double>, 10, row.get(), b, VOK_SPARSE_ROW_MAJOR, 3, 1, 0, c, VOK_SPARSE_ROW_MAJOR, 0),
+              VOK_SPARSE_SUCCESS);
+}
+
 TEST(DenseProducts, RefusedCallsLeaveTheResultAlone)
 {
     using Matrix = Stored<double, i32>;

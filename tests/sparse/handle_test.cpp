@@ -438,15 +438,25 @@ TEST(SparseProperties, ArraysThatCountFromAnotherBase)
     const auto expect_refusal = [&](const auto& table, Handle<i32>* a) {
         for (const auto& [name, use] : table) EXPECT_EQ(use(a), VOK_SPARSE_INVALID_VALUE) << name;
     };
-    const auto rows = owned<i32>([&](auto dest) {
-        return api::create_csr(as<double>, dest, 1, 3, 3, &starts[0], &starts[1], indices.data(), values.data());
-    });
-    expect_refusal(uses, rows.get());
-    expect_refusal(compressed_uses, rows.get());
-    const auto list = owned<i32>([&](auto dest) {
-        return api::create_coo(as<double>, dest, 1, 3, 3, 3, indices.data(), indices.data(), values.data());
-    });
-    expect_refusal(uses, list.get());
+    // The same rows with ends of their own, and stored backwards.
+    std::vector<i32> first{0, 0, 2}, end{0, 2, 3}, first_backwards{3, 1, 0}, end_backwards{3, 3, 1};
+    for (const auto& [begins, ends] : {std::pair(&starts[0], &starts[1]),
+                                       {first.data(), end.data()},
+                                       {first_backwards.data(), end_backwards.data()}}) {
+        const auto rows = owned<i32>([&, begins = begins, ends = ends](auto dest) {
+            return api::create_csr(as<double>, dest, 1, 3, 3, begins, ends, indices.data(), values.data());
+        });
+        expect_refusal(uses, rows.get());
+        expect_refusal(compressed_uses, rows.get());
+    }
+    // Of a list, any entry may tell.
+    std::vector<i32> inner{1, 0, 2};
+    for (auto* places : {&indices, &inner}) {
+        const auto list = owned<i32>([&](auto dest) {
+            return api::create_coo(as<double>, dest, 1, 3, 3, 3, places->data(), places->data(), values.data());
+        });
+        expect_refusal(uses, list.get());
+    }
     EXPECT_EQ(none, nullptr);
     EXPECT_EQ(y, std::vector<double>(3, 7));
 }

@@ -77,7 +77,8 @@ void check_general(const Stored<T, I>& a, i64 columns, i32 layout, i64 spare, T 
 TYPED_TEST(SparseMm, AnyNumberOfColumnsOnThreads)
 {
     TYPES;
-    for (const Storage storage : {Storage{sparse::csr, 1}, {sparse::bsr, 0, 3}, {sparse::bsr, 1, 2, true}}) {
+    for (const Storage storage :
+         {Storage{sparse::csr, 1}, {sparse::csr, 0, 1, false, true}, {sparse::bsr, 0, 3}, {sparse::bsr, 1, 2, true}}) {
         const i64 m = 300 / storage.block, n = 900 / storage.block;
         const Stored<T, I> a(storage, m, n, scattered(m, n, 0, 9));
         for (i64 columns = 1; columns <= 70; columns += columns < 18 ? 1 : 7)

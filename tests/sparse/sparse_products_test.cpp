@@ -410,18 +410,20 @@ TEST(SparseProducts, SymmetricProductsRefuseWhatTheyCannotCompute)
 // Arrays that count from 0, of which the caller says that they count from 1.
 TEST(SparseProducts, RefuseArraysThatCountFromAnotherBase)
 {
-    Stored<double, i32> a({}, 3, 3, band(3, 3, {0})), b({}, 3, 3, band(3, 3, {0}));
-    for (auto* wrong : {&a, &b}) {
-        wrong->storage.base = 1;
-        i32 starts[4], work[4];
-        EXPECT_EQ(vok_sparse_d_csr__g_n_spmm_compute_nnz_i4(3, 3, ARRAYS(a), ARRAYS(b), 0, starts, 1, work),
-                  VOK_SPARSE_INVALID_VALUE);
-        for (const auto* middle : {&b, decltype(&b)()})
-            EXPECT_EQ((Symmetric<double, i32>{a, b, middle}.call(whole)), VOK_SPARSE_INVALID_VALUE);
-        double c[9];
-        EXPECT_EQ(vok_sparse_d_csr_ng_n_spmmd_i4(3, 3, ARRAYS(a), ARRAYS(b), c, VOK_SPARSE_ROW_MAJOR, 3, 1, 0),
-                  VOK_SPARSE_INVALID_VALUE);
-        wrong->storage.base = 0;
+    for (const i64 diagonal : {0, -1}) {  // the second has an empty first row
+        Stored<double, i32> a({}, 3, 3, band(3, 3, {diagonal})), b({}, 3, 3, band(3, 3, {diagonal}));
+        for (auto* wrong : {&a, &b}) {
+            wrong->storage.base = 1;
+            i32 starts[4], work[4];
+            EXPECT_EQ(vok_sparse_d_csr__g_n_spmm_compute_nnz_i4(3, 3, ARRAYS(a), ARRAYS(b), 0, starts, 1, work),
+                      VOK_SPARSE_INVALID_VALUE);
+            for (const auto* middle : {&b, decltype(&b)()})
+                EXPECT_EQ((Symmetric<double, i32>{a, b, middle}.call(whole)), VOK_SPARSE_INVALID_VALUE);
+            double c[9];
+            EXPECT_EQ(vok_sparse_d_csr_ng_n_spmmd_i4(3, 3, ARRAYS(a), ARRAYS(b), c, VOK_SPARSE_ROW_MAJOR, 3, 1, 0),
+                      VOK_SPARSE_INVALID_VALUE);
+            wrong->storage.base = 0;
+        }
     }
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/sparse/handle.hpp"
+#include "core/sparse/lines.hpp"
 
 namespace vok::sparse {
 
@@ -92,27 +93,27 @@ template <class I> bool has_arrays(const CooRecord<I>& list)
 }
 template <class I> bool has_values(const CooRecord<I>& list) { return list.nnz == 0 || list.values; }
 
-// Whether the first and the last entry lie in the matrix. Those of lists that count from the other base mostly don't.
-template <class I> bool ends_are_inside(const CooRecord<I>& list)
+// Whether all entries lie in the matrix. Products rely on it, and lists that count from the other base fail it.
+template <class I> bool is_inside(const CooRecord<I>& list)
 {
-    const auto is_inside = [&](i64 entry) {
-        return all_below(list.row_indx + entry, 1, list.index_base, list.rows) &&
-               all_below(list.col_indx + entry, 1, list.index_base, list.cols);
-    };
-    return list.nnz == 0 || (is_inside(0) && is_inside(list.nnz - 1));
+    // In one loop, which takes half as long as one for each array.
+    using Unsigned = std::make_unsigned_t<I>;
+    const Unsigned base = Unsigned(list.index_base);
+    Unsigned last_row = 0, last_col = 0;
+    for (i64 k = 0; k < list.nnz; ++k) {
+        last_row = std::max(last_row, Unsigned(Unsigned(list.row_indx[k]) - base));
+        last_col = std::max(last_col, Unsigned(Unsigned(list.col_indx[k]) - base));
+    }
+    return list.nnz == 0 || (last_row < Unsigned(list.rows) && last_col < Unsigned(list.cols));
 }
 
-// Whether the first entries lie in front of the arrays, as they do where arrays count from 0 and the caller says 1.
-// The other way round, they can't be told from some of the lines of a larger matrix.
-template <class I> bool starts_too_early(i64 base, const I* starts, const I* ends, i64 lines)
+// Whether the lines are there, and none lies in front of the arrays.
+template <class I> i32 check_lines(const FormatRecord<I>& record, i64 lines)
 {
-    if (lines == 0 || starts[0] >= base) return false;
-    return starts[0] < ends[ends == starts + 1 ? lines - 1 : 0];  // an empty line may start anywhere
-}
-
-template <class I> bool starts_too_early(const FormatRecord<I>& record, i64 lines)
-{
-    return starts_too_early(record.index_base, record.rows_start, record.rows_end, lines);
+    if (!has_arrays(record, lines)) return VOK_SPARSE_NOT_INITIALISED;
+    return core::sparse::starts_too_early(record.index_base, record.rows_start, record.rows_end, lines)
+               ? VOK_SPARSE_INVALID_VALUE
+               : VOK_SPARSE_SUCCESS;
 }
 
 // Gives an empty record arrays for this many lines and entries, in three-array form.

@@ -112,12 +112,11 @@ template <class T, class I> i32 check_matrix(const Handle<I>& handle)
     if (handle.format == coo) {
         if (!has_values(*handle.coo_matrix)) return VOK_SPARSE_INVALID_VALUE;
         if (!has_arrays(*handle.coo_matrix)) return VOK_SPARSE_NOT_INITIALISED;
-        return ends_are_inside(*handle.coo_matrix) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
+        return is_inside(*handle.coo_matrix) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
     }
     const FormatRecord<I>& matrix = *handle.matrix;
     const i64 lines = extent(matrix, handle.format).lines;
-    if (!has_arrays(matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
-    if (starts_too_early(matrix, lines)) return VOK_SPARSE_INVALID_VALUE;
+    if (const i32 status = check_lines(matrix, lines)) return status;
     return has_values(matrix, lines) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INVALID_VALUE;
 }
 

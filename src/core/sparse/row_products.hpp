@@ -32,7 +32,9 @@ constexpr i64 rows_at_once = 128;
 
 template <class T, class I> void multiply_vector(const Csr<T, I> a, i64 first, i64 last, const Operands<T> to)
 {
-    const auto each_row = [&](const auto& update) {
+    // Aligned, because rows of one entry take half as long again where this loop happens to lie badly.
+    const auto each_row = [&](const auto& update) __attribute__((aligned(64)))
+    {
         for (i64 row = first; row < last; ++row) update(to.c[row - first], times(to.alpha, a.times_vector(row, to.b)));
     };
     if (to.beta == T(0))
@@ -93,12 +95,11 @@ template <class View> i64 line_height(const View& a)
 }
 
 // Whether neighbouring lines mostly end far apart in B, so that the processor can't foresee what they take from it.
-// Looks at every step-th line.
-template <class View> bool lines_jump(const View& a, i64 first, i64 last, i64 step)
+template <class View> bool lines_jump(const View& a, i64 first, i64 last)
 {
     constexpr i64 near = 64;
     i64 far = 0, seen = 0;
-    for (i64 line = first + 1; line < last; line += step) {
+    for (i64 line = first + 1; line < last; ++line) {
         if (a.begin(line - 1) >= a.end(line - 1) || a.begin(line) >= a.end(line)) continue;
         const i64 distance = i64(a.indices[a.end(line) - 1]) - a.indices[a.end(line - 1) - 1];
         far += std::abs(distance) * line_height(a) > near;
@@ -114,7 +115,7 @@ void multiply_group(const Csr<T, I> a, i64 first, i64 last, const Operands<T> to
     const T* const b = to.b - a.base * to.ldb;
     // Indices may be read as far as some row has entries.
     const i64 final_row = a.rows - 1;
-    const i64 foreseen = lines_jump(a, first, std::min(last, first + 5), 1) && a.begin(final_row) < a.end(final_row)
+    const i64 foreseen = lines_jump(a, first, std::min(last, first + 5)) && a.begin(final_row) < a.end(final_row)
                              ? a.end(final_row) - rows_of_b_ahead
                              : 0;
     for (i64 row = first; row < last; ++row) {

@@ -16,6 +16,7 @@
 #include <complex>
 
 #include "core/sparse/dense.hpp"
+#include "core/sparse/lines.hpp"
 
 namespace vok::core::sparse {
 

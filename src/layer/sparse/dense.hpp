@@ -81,9 +81,7 @@ template <class T> void clear(const Dense<T>& to)
 // Writes the whole dense matrix. Of two entries in one place the later one counts.
 template <class T, class I> i32 fill_dense(const CooRecord<I>& from, const Dense<T>& to)
 {
-    if (!has_arrays(from) || !has_values(from) || !all_below(from.row_indx, from.nnz, from.index_base, from.rows) ||
-        !all_below(from.col_indx, from.nnz, from.index_base, from.cols))
-        return VOK_SPARSE_INVALID_VALUE;
+    if (!has_arrays(from) || !has_values(from) || !is_inside(from)) return VOK_SPARSE_INVALID_VALUE;
     clear(to);
     const i64 base = from.index_base;
     for (i64 k = 0; k < from.nnz; ++k)

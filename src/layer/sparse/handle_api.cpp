@@ -14,7 +14,7 @@ template <class T, class I> i32 do_order(Handle<I>* matrix)
     if (matrix->value_type != value_type_of<T>) return VOK_SPARSE_INTERNAL_ERROR;
     const i64 lines = extent(*matrix->matrix, matrix->format).lines;
     if (!has_arrays(*matrix->matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
-    if (starts_too_early(*matrix->matrix, lines)) return VOK_SPARSE_INVALID_VALUE;
+    if (count_entries(*matrix->matrix, 0, lines) < 0) return VOK_SPARSE_INVALID_VALUE;
     // Not by the record's flag: the arrays may have got other entries since.
     if (are_sorted(*matrix->matrix, lines)) return VOK_SPARSE_SUCCESS;
     matrix->forget_positions();

@@ -32,19 +32,17 @@ inline Cuts cut_evenly(i64 lines, i64 entries)
     return cuts;
 }
 
-// Pieces of about the same number of entries. Lines that are stored out of order only make them uneven.
+// Pieces of about the same work.
 template <class I> Cuts cut_lines(const FormatRecord<I>& record, i64 lines)
 {
-    if (lines == 0) return {0, 0};
-    const I* start = record.rows_start;
-    const i64 first = start[0], entries = i64(record.rows_end[lines - 1]) - first;
-    const i64 pieces = pieces_for_work(entries + lines);
+    const core::sparse::LineWork work(record.rows_start, record.rows_end, lines);
+    const i64 pieces = pieces_for_work(work.total());
     Cuts cuts(size_t(pieces) + 1, lines);
     cuts[0] = 0;
-    for (size_t piece = 1; piece < size_t(pieces); ++piece) {
-        const i64 target = first + entries / pieces * i64(piece);
-        cuts[piece] = std::max(cuts[piece - 1], std::lower_bound(start, start + lines, target) - start);
-    }
+    for (size_t piece = 1; piece < size_t(pieces); ++piece)
+        cuts[piece] =
+            std::max(cuts[piece - 1], core::sparse::first_behind(work.total() / pieces * i64(piece), lines,
+                                                                 [&](i64 line) { return work.before(line); }));
     return cuts;
 }
 

@@ -16,34 +16,31 @@ struct Lines {
     i64 work;                 // of all, in any unit
     double nanoseconds;       // that they take on one thread
 
-    // The first line of a piece, for pieces of about the same work. work_before(line) should rise; where it doesn't,
-    // the pieces are uneven.
+    // The first line of a piece, for pieces of about the same work.
     template <class Before> i64 first_of(i64 piece, i64 pieces, const Before& work_before) const
     {
         if (piece == 0 || piece == pieces) return piece == 0 ? 0 : count;
-        const i64 target = work / pieces * piece;
-        i64 low = 0;
-        for (i64 high = count; low < high;) {
-            const i64 middle = low + (high - low) / 2;
-            work_before(middle) < target ? low = middle + 1 : high = middle;
-        }
-        return low;
+        return core::sparse::first_behind(work / pieces * piece, count, work_before);
     }
 
     i64 pieces() const;
 };
 
-template <class View> i64 work_before(const View& a, i64 line) { return a.begin(line) - a.begin(0) + line; }
+template <class View> auto work_of(const View& a)
+{
+    return core::sparse::LineWork(a.starts, a.ends, a.rows / core::sparse::line_height(a));
+}
 
-template <class View> Lines lines_of(const View& a, i64 columns)
+template <class View> Lines lines_of(const View& a, i64 columns, i64 work)
 {
     // With everything in the cache, where it matters; more columns share the loads of an entry.
     constexpr double entry_time = 0.03 * sizeof(typename View::Value), further_column = 0.25;
-    const i64 height = core::sparse::line_height(a), count = a.rows / height;
-    const i64 work = count > 0 ? std::max<i64>(a.end(count - 1) - a.begin(0), 0) + count : 0;
-    return {count, height, a.rows, work,
+    const i64 height = core::sparse::line_height(a);
+    return {a.rows / height, height, a.rows, work,
             entry_time * double(work) * double(height * height) * (1 + further_column * double(columns - 1))};
 }
+
+template <class View> Lines lines_of(const View& a) { return lines_of(a, 1, work_of(a).total()); }
 
 // Rows that a kernel is given at a time, or one line if that has more.
 constexpr i64 rows_of_portion = 512;
@@ -56,6 +53,7 @@ void share_product(const Lines& lines, FunctionRef<i64(i64 line)> work_before,
 
 template <class View, class T> void multiply_shared(const View& a, const Operands<T>& to, T* dot = nullptr)
 {
+    const auto work = work_of(a);
     const auto share_rows = [](i64 rows, i64 columns, const auto& copy) {
         constexpr i64 unit = 64;
         constexpr double number_time = 0.06 * sizeof(T);
@@ -64,9 +62,9 @@ template <class View, class T> void multiply_shared(const View& a, const Operand
     };
     const auto share_lines = [&](const Operands<T>& panel, const auto& multiply) {
         share_product<T>(
-            lines_of(a, panel.n), [&](i64 line) { return work_before(a, line); }, multiply, panel, dot);
+            lines_of(a, panel.n, work.total()), [&](i64 line) { return work.before(line); }, multiply, panel, dot);
     };
-    const i64 threads = to.n > 1 && lines_of(a, to.n).pieces() > 1 ? threads_to_cut_for() : 1;
+    const i64 threads = to.n > 1 && lines_of(a, to.n, work.total()).pieces() > 1 ? threads_to_cut_for() : 1;
     spblas::multiply_panels(a, to, threads, share_rows, share_lines);
 }
 

@@ -30,23 +30,27 @@ template <class T> constexpr i64 narrowest_panel = 32 / sizeof(T);
 // the cache pays for any matrix.
 constexpr i64 most_panel_bytes = 20 << 20, cached_panel_bytes = 4 << 20;
 
-// The step from line to line that looks at a few all over a matrix.
-inline i64 sample_step(i64 lines) { return std::max<i64>(lines / 16, 1); }
+// Products of so few numbers are done before a copy is.
+constexpr i64 least_terms = 256;
 
 // Whether lines mostly take from places in B that the line before them doesn't come near, in whatever order their
-// entries are stored. A few entries of a line tell.
+// entries are stored. A few entries of a line tell, and of a long line before it, some with more room around them.
 template <class View> bool is_scattered(const View& a)
 {
-    constexpr i64 near = 64, entries_of_line = 4;
+    constexpr i64 near = 64, entries_of_line = 4, entries_before = 64;
     const i64 lines = a.rows / line_height(a), reach = near / line_height(a);
+    const i64 line_step = std::max<i64>(lines / 16, 1);
     i64 far = 0, seen = 0;
-    for (i64 line = 1; line < lines; line += sample_step(lines)) {
-        const auto *const before = a.indices + a.begin(line - 1), *const before_end = a.indices + a.end(line - 1);
+    for (i64 line = 1; line < lines; line += line_step) {
+        const i64 before = a.begin(line - 1), before_end = a.end(line - 1);
         if (before >= before_end) continue;
+        const i64 step = ceil_div(before_end - before, entries_before);
         const i64 apart = std::max<i64>((a.end(line) - a.begin(line)) / entries_of_line, 1);
         for (i64 entry = a.begin(line); entry < a.end(line); entry += apart, ++seen) {
             const i64 index = a.indices[entry];
-            far += std::none_of(before, before_end, [&](i64 other) { return std::abs(other - index) <= reach; });
+            i64 other = before;
+            while (other < before_end && std::abs(a.indices[other] - index) > reach * step) other += step;
+            far += other >= before_end;
         }
     }
     return 2 * far > seen;
@@ -72,17 +76,18 @@ template <class View, class T> Panels choose_panels(const View& a, const Operand
     if (to.by_rows || to.n < narrowest) return whole;
     const i64 height = line_height(a), lines = a.rows / height;
     if (lines < 1 || height > core::sparse::rows_at_once) return whole;
-    const i64 uses = (a.end(lines - 1) - a.begin(0)) * height / std::max<i64>(a.columns, 1);  // of each row of B
-    if (uses < 1) return whole;
+    const i64 entries = core::sparse::count_entries(a.starts, a.ends, lines);
+    const i64 uses = entries * height / std::max<i64>(a.columns, 1);  // of each row of B
+    if (uses < 1 || entries * height * height * to.n < least_terms) return whole;
     // Threads have a cache each, which together hold more, and a copy must go from one to the others.
     constexpr i64 cache_of_thread = 3 << 20, many_uses = 64;
     if (threads > 1 && uses < many_uses && a.columns * to.n * i64(sizeof(T)) < threads * cache_of_thread) return whole;
-    const bool jumps = core::sparse::lines_jump(a, 0, lines, sample_step(lines));
-    const i64 most = jumps ? most_panel_bytes : cached_panel_bytes;
+    const bool scattered = a.columns * widest_panel<T> * i64(sizeof(T)) > cached_panel_bytes && is_scattered(a);
+    const i64 most = scattered ? most_panel_bytes : cached_panel_bytes;
     i64 width = widest_panel<T>;
     const auto bytes = [&] { return a.columns * width * i64(sizeof(T)); };
-    while (width > (jumps ? narrowest : few) && (width / 2 >= to.n || bytes() > most)) width /= 2;
-    if (bytes() > most) return jumps && is_scattered(a) ? Panels{1, false} : whole;
+    while (width > (scattered ? narrowest : few) && (width / 2 >= to.n || bytes() > most)) width /= 2;
+    if (bytes() > most) return scattered ? Panels{1, false} : whole;
     // A few columns are soon done with.
     return to.n < few && bytes() <= cached_panel_bytes ? whole : Panels{width, true};
 }

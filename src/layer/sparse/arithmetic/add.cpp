@@ -25,9 +25,8 @@ template <class I> i32 check_terms(i32 operation, const Handle<I>& a, const Hand
     const bool turned = operation != VOK_SPARSE_NON_TRANSPOSE;
     if ((turned ? left.rows : left.cols) != right.cols || (turned ? left.cols : left.rows) != right.rows)
         return VOK_SPARSE_INVALID_VALUE;
-    if (!has_arrays(left, left.rows) || !has_arrays(right, right.rows)) return VOK_SPARSE_NOT_INITIALISED;
-    return starts_too_early(left, left.rows) || starts_too_early(right, right.rows) ? VOK_SPARSE_INVALID_VALUE
-                                                                                    : VOK_SPARSE_SUCCESS;
+    const i32 status = check_lines(left, left.rows);
+    return status == VOK_SPARSE_SUCCESS ? check_lines(right, right.rows) : status;
 }
 
 // The rows of a sum for one piece. Only unsorted ones need memory.

@@ -20,7 +20,10 @@ template <class T> struct Dense {
     i64 ld;
 
     Strided<T> strided() const { return {data, by_rows ? ld : 1, by_rows ? 1 : ld}; }
-    bool holds(i64 rows, i64 columns) const { return rows < 1 || columns < 1 || ld >= (by_rows ? columns : rows); }
+    bool holds(i64 rows, i64 columns) const
+    {
+        return lines_fit(by_rows ? VOK_SPARSE_ROW_MAJOR : VOK_SPARSE_COLUMN_MAJOR, rows, columns, ld);
+    }
 };
 
 // C := alpha X Y + beta C, or its upper triangle. Each piece has rows of C to itself.
@@ -28,7 +31,7 @@ template <class T, class I>
 i32 multiply_into(const Factors<I>& factors, const FactorValues<T, I>& values, T alpha, T beta, const Dense<T>& dense)
 {
     const i64 block = values.left.order, rows = factors.rows * block, columns = factors.columns * block;
-    if (!dense.holds(rows, columns) || !have_their_bases(factors)) return VOK_SPARSE_INVALID_VALUE;
+    if (!dense.holds(rows, columns)) return VOK_SPARSE_INVALID_VALUE;
     if (rows < 1 || columns < 1) return VOK_SPARSE_SUCCESS;
     const Strided<T> c = dense.strided();
     const Team<I> team(estimate_terms(factors, block) + rows * columns / numbers_per_term, factors.rows, nullptr);
@@ -58,10 +61,10 @@ i32 bsr_ng_n_spmmd(I rows, I cols, I a_base, const T* a_values, const I* a_colum
                    I b_base, const T* b_values, const I* b_columns, const I* b_starts, const I* b_ends, T* c,
                    i32 layout, I ldc, T alpha, T beta, I a_by_columns, I b_by_columns, I block_size)
 {
-    return multiply_into<T, I>(rows, cols,
-                               {{a_starts, a_ends, a_columns, a_base}, {a_values, block_size, a_by_columns != 0}},
-                               {{b_starts, b_ends, b_columns, b_base}, {b_values, block_size, b_by_columns != 0}},
-                               alpha, beta, {c, layout == VOK_SPARSE_ROW_MAJOR, ldc});
+    const Operand<T, I> a{{a_starts, a_ends, a_columns, a_base}, {a_values, block_size, a_by_columns != 0}};
+    const Operand<T, I> b{{b_starts, b_ends, b_columns, b_base}, {b_values, block_size, b_by_columns != 0}};
+    if (!have_their_bases<I>({rows, cols, a, b})) return VOK_SPARSE_INVALID_VALUE;
+    return multiply_into<T, I>(rows, cols, a, b, alpha, beta, {c, layout == VOK_SPARSE_ROW_MAJOR, ldc});
 }
 
 template <class T> i32 csr_ng_n_spmmd(auto rows, auto... rest)
@@ -76,10 +79,9 @@ i32 prepare_factor(Handle<I>*& a, i32 operation, uint32_t value_type, std::uniqu
     if (!a->matrix) return VOK_SPARSE_INTERNAL_ERROR;
     const i64 lines = extent(*a->matrix, a->format).lines;
     if (!has_values(*a->matrix, lines) || a->value_type != value_type) return VOK_SPARSE_NOT_SUPPORTED;
-    if (!has_arrays(*a->matrix, lines)) return VOK_SPARSE_NOT_INITIALISED;
-    if (starts_too_early(*a->matrix, lines)) return VOK_SPARSE_INVALID_VALUE;
-    const i32 status = prepare_operation(a, operation, clone);
-    return status == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS : VOK_SPARSE_INTERNAL_ERROR;
+    if (const i32 status = check_lines(*a->matrix, lines)) return status;
+    return prepare_operation(a, operation, clone) == VOK_SPARSE_SUCCESS ? VOK_SPARSE_SUCCESS
+                                                                        : VOK_SPARSE_INTERNAL_ERROR;
 }
 
 constexpr bool is_plain(const Descr& descr)
@@ -151,7 +153,8 @@ i32 syprd(i32 operation, Handle<I>* a, const T* b, i32 layout_b, I ldb, T alpha,
     if (const i32 status = prepare_factor(a, operation, value_type_of<T>, clone)) return status;
     const FormatRecord<I>& m = record_of(*a, operation);
     if (m.rows == 0) return VOK_SPARSE_SUCCESS;
-    if (ldb < m.cols || ldc < m.rows) return VOK_SPARSE_INVALID_VALUE;
+    if (!lines_fit(layout_b, m.cols, m.cols, ldb) || !lines_fit(layout_c, m.rows, m.rows, ldc))
+        return VOK_SPARSE_INVALID_VALUE;
 
     const core::sparse::DenseTriple<T, I> triple{
         m.rows,   m.cols,  operand_of<T>(*a, operation), layout_c != VOK_SPARSE_ROW_MAJOR, alpha, beta,

@@ -10,10 +10,29 @@ constexpr i64 sampled_rows = 16;
 
 template <class I> i64 entries_of(const core::sparse::Pattern<I>& a, i64 rows)
 {
-    return rows > 0 ? std::max<i64>(a.end(rows - 1) - a.begin(0), 0) : 0;
+    return core::sparse::count_entries(a.starts, a.ends, rows);
+}
+
+template <class I> bool starts_too_early(const core::sparse::Pattern<I>& a, i64 rows)
+{
+    return core::sparse::starts_too_early(a.base, a.starts, a.ends, rows);
 }
 
 }  // namespace
+
+template <class I> bool have_their_bases(const Factors<I>& factors)
+{
+    const core::sparse::Pattern<I>&x = factors.left, &y = factors.right;
+    if (starts_too_early(x, factors.rows)) return false;
+    if (factors.inner > 0) return !starts_too_early(y, factors.inner);
+    // Not told how many rows Y has, it looks among those that X uses for the first one with entries.
+    i64 row_of_y = 0;
+    for (i64 row = 0; row < factors.rows; ++row)
+        for (i64 entry = x.begin(row); entry < x.end(row); ++entry)
+            for (; row_of_y <= x.column(entry); ++row_of_y)
+                if (y.begin(row_of_y) < y.end(row_of_y)) return y.begin(row_of_y) >= 0;
+    return true;
+}
 
 template <class I> i64 estimate_terms(const Factors<I>& factors, i64 block)
 {
@@ -76,6 +95,7 @@ void fill_rows(const Factors<I>& factors, const Team<I>& team, const Cuts& cuts,
 }
 
 #define INSTANTIATE(T, I)                                                       \
+    template bool have_their_bases(const Factors<I>&);                          \
     template i64 estimate_terms(const Factors<I>&, i64);                        \
     template bool count_rows(const Factors<I>&, const Team<I>&, i64, I*, i64*); \
     template void fill_rows(const Factors<I>&, const Team<I>&, const Cuts&, const RowsToFill<I>&, const SumRow<I>*);

@@ -17,15 +17,8 @@ constexpr bool wants_values(i32 request)
     return request != VOK_SPARSE_WHOLE_PATTERN && request != VOK_SPARSE_FINALIZE_PATTERN;
 }
 
-// False for arrays of a caller that count from 0 where he says 1. Some products don't know how many rows Y has: it has
-// one if X has an entry.
-template <class I> bool have_their_bases(const Factors<I>& factors)
-{
-    const core::sparse::Pattern<I>&x = factors.left, &y = factors.right;
-    const bool uses_y = factors.rows > 0 && x.begin(0) < x.end(factors.rows - 1);
-    return !starts_too_early(x.base, x.starts, x.ends, factors.rows) &&
-           !starts_too_early(y.base, y.starts, y.ends, factors.inner > 0 ? factors.inner : uses_y);
-}
+// False for arrays of a caller that count from 0 where he says 1.
+template <class I> bool have_their_bases(const Factors<I>& factors);
 
 // About how many products of numbers there are, judging by a few rows.
 template <class I> i64 estimate_terms(const Factors<I>& factors, i64 block);

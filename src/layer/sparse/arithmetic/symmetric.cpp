@@ -149,7 +149,7 @@ i32 bsr__g_n_sypr(i32 request, i32 operation, I rows, I cols, i32 a_base, const 
 
 template <class I> bool has_sorted_rows(const Pattern<I>& a, i64 rows)
 {
-    const Cuts cuts = cut_evenly(rows, rows > 0 ? a.end(rows - 1) - a.begin(0) : 0);
+    const Cuts cuts = cut_evenly(rows, core::sparse::count_entries(a.starts, a.ends, rows));
     std::atomic<bool> sorted = true;
     run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
         if (!rows_are_sorted(a, cuts[size_t(piece)], cuts[size_t(piece) + 1])) sorted = false;

@@ -38,7 +38,7 @@ template <class T, class I> Array<i64> count_runs(const Csr<T, I>& a, Runs runs)
     const i64 count = ceil_div(a.rows, slice_height);
     Array<i64> starts(size_t(count) + 1);
     starts[0] = 0;
-    const Cuts cuts = cut_evenly(count, lines_of(a, 1).work);
+    const Cuts cuts = cut_evenly(count, lines_of(a).work);
     run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
         DiagonalCounter<I> diagonals;
         for (i64 slice = cuts[size_t(piece)]; slice < cuts[size_t(piece) + 1]; ++slice)
@@ -53,7 +53,7 @@ template <class T, class I> Array<i64> count_runs(const Csr<T, I>& a, Runs runs)
 template <class T, class I> bool has_fewer_diagonals(const Csr<T, I>& a, double most)
 {
     constexpr i64 slices_at_once = 64;  // between looks at what other threads have counted
-    const Cuts cuts = cut_evenly(ceil_div(a.rows, slice_height), lines_of(a, 1).work);
+    const Cuts cuts = cut_evenly(ceil_div(a.rows, slice_height), lines_of(a).work);
     std::atomic<i64> all = 0;
     run_parallel(i64(cuts.size()) - 1, [&](i64 piece) {
         DiagonalCounter<I> diagonals;

@@ -21,7 +21,7 @@ template <class View, class T> i32 solve_shared(const View& a, const Form& form,
     if constexpr (View::whole_rows)
         if (groups > 1 && !core::sparse::factors_blocks(a, form)) {
             const i64 threads = vok_serv_get_max_threads();
-            pieces = pieces_lasting(lines_of(a, 1).nanoseconds * double(to.n), std::min(groups, threads), threads);
+            pieces = pieces_lasting(lines_of(a).nanoseconds * double(to.n), std::min(groups, threads), threads);
         }
     std::atomic<bool> solved = true;
     run_parallel(pieces, [&](i64 piece) {
