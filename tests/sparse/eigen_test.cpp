@@ -803,6 +803,25 @@ TEST(Eigenvalues, HandlesThatDoNotSuit)
               VOK_SPARSE_NOT_SUPPORTED);
 }
 
+TEST(Eigenvalues, BlocksWhoseRowsHaveAGapBetweenThem)
+{
+    std::vector<i32> starts{1, 3, 5}, ends{2, 4, 6}, columns{1, 9, 2, 9, 3};
+    std::vector<double> values{2, 1, 1, 2, 7, 7, 7, 7, 5, 1, 1, 5, 7, 7, 7, 7, 8, 1, 1, 8};
+    const auto blocks = owned<i32>([&](auto** made) {
+        return api::create_bsr(as<double>, made, 1, layouts[1], 3, 3, 2, starts.data(), ends.data(), columns.data(),
+                               values.data());
+    });
+    for (const i64 method : methods) {
+        i32 pm[VOK_EV_PARAMETERS] = {0, 0, i32(method)}, k;
+        std::vector<double> e(2), res(2);
+        EXPECT_EQ(
+            vok_sparse_d_ev_i4("L", pm, blocks.get(), {VOK_SPARSE_SYMMETRIC, VOK_SPARSE_UPPER, VOK_SPARSE_NON_UNIT}, 2,
+                               &k, e.data(), nullptr, res.data()),
+            VOK_SPARSE_SUCCESS);
+        expect_near(e, {7, 9}, 1e-8);
+    }
+}
+
 TEST(Eigenvalues, WithoutMemory)
 {
     const ThreadCap cap(1);
