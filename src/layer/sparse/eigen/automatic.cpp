@@ -111,8 +111,8 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
                 if (has_products && worth >= double(least_restarts) && products_suffice(i64(worth))) return pairs;
                 return inverse.solve(pairs);
             }
-        } catch (const Failure& failure) {
-            if (failure.status != VOK_SPARSE_NO_MEMORY) throw;
+        } catch (const Failure&) {         // products may do without memory for the factor, or with an indefinite B
+        } catch (const std::bad_alloc&) {  // from the basis after it
         }
     }
     return solve_by_products(op, request);
