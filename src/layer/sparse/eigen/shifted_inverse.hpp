@@ -53,7 +53,8 @@ private:
     static constexpr double close_share = 0.5;
     // The first shift where A isn't definite, as a share of its usual row, and the factor between it and the next.
     static constexpr double first_distance = 1e-8, next_distance = 100;
-    static constexpr double far_distance = 1e6;  // where B outweighs A
+    // A shift where B outweighs A, and shows whether it is definite.
+    static constexpr double far_distance = 1e6;
 
     // Brings the usual row near 1.
     static T scale_for(Operator<T>& op, bool largest)
