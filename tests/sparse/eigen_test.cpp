@@ -469,11 +469,14 @@ TEST(Eigenvalues, AutomaticMethodOfStructures)
     expect(chains, modes);
 
     // A shaft whose nodes have no mass but for each third. Between them it is a spring of a third of the stiffness.
-    Spectrum shaft{tridiagonal(95, -1, 2), {95, 95, {}}, {}};
-    for (i64 i = 2; i < 95; i += 3) shaft.b.at[{i, i}] = 1;
-    std::vector<double> values;
-    for (double i = 1; i <= 5; ++i) values.push_back(4. / 3 * std::pow(std::sin(i * std::numbers::pi / 64), 2));
-    expect(shaft, values);
+    for (const double mass : {1., 1e-20}) {
+        Spectrum shaft{tridiagonal(95, -1, 2), {95, 95, {}}, {}};
+        for (i64 i = 2; i < 95; i += 3) shaft.b.at[{i, i}] = mass;
+        std::vector<double> values;
+        for (double i = 1; i <= 5; ++i)
+            values.push_back(4. / 3 / mass * std::pow(std::sin(i * std::numbers::pi / 64), 2));
+        expect(shaft, values);
+    }
 
     // Values on both sides of 0, and far below it.
     for (const double shift : {-1., -1e6}) {
@@ -482,6 +485,41 @@ TEST(Eigenvalues, AutomaticMethodOfStructures)
         for (double& value : grid.values) value += shift;
         expect(grid, {grid.values.begin(), grid.values.begin() + 8}, 1e-9);
         expect(with_identity(grid), {grid.values.begin(), grid.values.begin() + 8}, 1e-9);
+    }
+}
+
+// Rounding lets the factorization of a singular matrix succeed.
+TEST(Eigenvalues, AutomaticMethodFindsAllCopiesInAFreeNet)
+{
+    constexpr i64 m = 33;
+    Spectrum net{{m * m, m * m, {}}, {}, {}};
+    for (i64 i = 0; i < m * m; ++i) {
+        for (const i64 other : {i % m == 0 ? i : i - 1, i < m ? i : i - m})
+            if (other != i)
+                for (const auto& [row, column] : {std::pair{i, i}, {i, other}, {other, i}, {other, other}})
+                    net.a.at[{row, column}] += row == column ? 1 : -1;
+        const auto part = [](i64 wave) { return 4 * std::pow(std::sin(double(wave) * std::numbers::pi / (2 * m)), 2); };
+        net.values.push_back(part(i % m) + part(i / m));
+    }
+    std::ranges::sort(net.values);
+    const Result result = solve(net, {.k0 = 20, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_DIGITS, 3}}});
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    expect_near(result.e, {net.values.begin(), net.values.begin() + 20}, 1e-3);
+}
+
+// Far below the others, one value leaves its rounding errors in them; and A is definite where B isn't.
+TEST(Eigenvalues, AutomaticMethodAgreesWithKrylov)
+{
+    Spectrum grid = laplacian(60, 60);
+    for (i64 i = 0; i < grid.a.rows; ++i) grid.a.at[{i, i}] -= 0.003;
+    grid.a.at[{62, 62}] -= 1e5;
+    Spectrum indefinite = with_identity(laplacian(30, 30));
+    indefinite.b.at[{123, 123}] = -0.01;
+    for (const auto& [problem, k0] : {std::pair{grid, 30}, {indefinite, 2}}) {
+        const Result expected = solve(problem, {.k0 = k0});
+        const Result result = solve(problem, {.k0 = k0, .method = VOK_EV_AUTOMATIC});
+        EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+        for (size_t i = 0; i < size_t(k0); ++i) EXPECT_NEAR(result.e[i] / expected.e[i], 1, 1e-6);
     }
 }
 
@@ -752,28 +790,31 @@ TEST(Eigenvalues, Refusals)
     spoilt.a.at[{3, 3}] = nan_value<double>();
     Spectrum massless = with_identity(grid);
     massless.b.at[{5, 5}] = 0;
+    Spectrum single_mass{grid.a, {16, 16, {{{5, 5}, 1}}}, {}};
     // Only one triangle is stored.
     Spectrum lower = grid, upper = grid, pencil = with_identity(grid);
     std::erase_if(lower.a.at, [](const auto& entry) { return entry.first.first < entry.first.second; });
     std::erase_if(upper.a.at, [](const auto& entry) { return entry.first.first > entry.first.second; });
     pencil.a = lower.a;
-    const std::tuple<Spectrum, Call, i32> cases[] = {{lower, {.storage = {VOK_SPARSE_FULL}}, VOK_SPARSE_INVALID_VALUE},
-                                                     {lower, {.method = VOK_EV_FEAST}, VOK_SPARSE_INVALID_VALUE},
-                                                     {upper, {}, VOK_SPARSE_INVALID_VALUE},
-                                                     {pencil, {}, VOK_SPARSE_INVALID_VALUE},
-                                                     {grid, {.which = 's'}, VOK_SPARSE_INVALID_VALUE},
-                                                     {grid, {.side = 'X'}, VOK_SPARSE_INVALID_VALUE},
-                                                     {grid, {.k0 = 0}, VOK_SPARSE_INVALID_VALUE},
-                                                     {grid, {.k0 = 17}, VOK_SPARSE_INVALID_VALUE},
-                                                     {grid, {.pm = {{VOK_EV_BASIS, 5}}}, VOK_SPARSE_INVALID_VALUE},
-                                                     {gradient(2, 2), {.k0 = 5, .side = 'L'}, VOK_SPARSE_INVALID_VALUE},
-                                                     {gradient(3, 3), {}, VOK_SPARSE_INVALID_VALUE},
-                                                     {unequal, {}, VOK_SPARSE_INVALID_VALUE},
-                                                     {spoilt, {}, VOK_SPARSE_INTERNAL_ERROR},
-                                                     {spoilt, {.method = VOK_EV_FEAST}, VOK_SPARSE_INTERNAL_ERROR},
-                                                     {massless, {}, VOK_SPARSE_NOT_SUPPORTED},
-                                                     {massless, {.method = VOK_EV_FEAST}, VOK_SPARSE_NOT_SUPPORTED},
-                                                     {{grid.a, spoilt.a, {}}, {}, VOK_SPARSE_NOT_SUPPORTED}};
+    const std::tuple<Spectrum, Call, i32> cases[] = {
+        {lower, {.storage = {VOK_SPARSE_FULL}}, VOK_SPARSE_INVALID_VALUE},
+        {lower, {.method = VOK_EV_FEAST}, VOK_SPARSE_INVALID_VALUE},
+        {upper, {}, VOK_SPARSE_INVALID_VALUE},
+        {pencil, {}, VOK_SPARSE_INVALID_VALUE},
+        {grid, {.which = 's'}, VOK_SPARSE_INVALID_VALUE},
+        {grid, {.side = 'X'}, VOK_SPARSE_INVALID_VALUE},
+        {grid, {.k0 = 0}, VOK_SPARSE_INVALID_VALUE},
+        {grid, {.k0 = 17}, VOK_SPARSE_INVALID_VALUE},
+        {grid, {.pm = {{VOK_EV_BASIS, 5}}}, VOK_SPARSE_INVALID_VALUE},
+        {gradient(2, 2), {.k0 = 5, .side = 'L'}, VOK_SPARSE_INVALID_VALUE},
+        {gradient(3, 3), {}, VOK_SPARSE_INVALID_VALUE},
+        {unequal, {}, VOK_SPARSE_INVALID_VALUE},
+        {spoilt, {}, VOK_SPARSE_INTERNAL_ERROR},
+        {spoilt, {.method = VOK_EV_FEAST}, VOK_SPARSE_INTERNAL_ERROR},
+        {massless, {}, VOK_SPARSE_NOT_SUPPORTED},
+        {massless, {.method = VOK_EV_FEAST}, VOK_SPARSE_NOT_SUPPORTED},
+        {single_mass, {.k0 = 2, .method = VOK_EV_AUTOMATIC}, VOK_SPARSE_NOT_SUPPORTED},
+        {{grid.a, spoilt.a, {}}, {}, VOK_SPARSE_NOT_SUPPORTED}};
     for (const auto& [problem, call, status] : cases) {
         const Result result = solve(problem, call);
         EXPECT_EQ(result.status, status);
@@ -801,6 +842,25 @@ TEST(Eigenvalues, HandlesThatDoNotSuit)
               VOK_SPARSE_NOT_SUPPORTED);
     EXPECT_EQ(status(a.handle.get(), {VOK_SPARSE_TRIANGULAR, VOK_SPARSE_LOWER, VOK_SPARSE_NON_UNIT}),
               VOK_SPARSE_NOT_SUPPORTED);
+}
+
+TEST(Eigenvalues, BlocksWhoseRowsHaveAGapBetweenThem)
+{
+    std::vector<i32> starts{1, 3, 5}, ends{2, 4, 6}, columns{1, 9, 2, 9, 3};
+    std::vector<double> values{2, 1, 1, 2, 7, 7, 7, 7, 5, 1, 1, 5, 7, 7, 7, 7, 8, 1, 1, 8};
+    const auto blocks = owned<i32>([&](auto** made) {
+        return api::create_bsr(as<double>, made, 1, layouts[1], 3, 3, 2, starts.data(), ends.data(), columns.data(),
+                               values.data());
+    });
+    for (const i64 method : methods) {
+        i32 pm[VOK_EV_PARAMETERS] = {0, 0, i32(method)}, k;
+        std::vector<double> e(2), res(2);
+        EXPECT_EQ(
+            vok_sparse_d_ev_i4("L", pm, blocks.get(), {VOK_SPARSE_SYMMETRIC, VOK_SPARSE_UPPER, VOK_SPARSE_NON_UNIT}, 2,
+                               &k, e.data(), nullptr, res.data()),
+            VOK_SPARSE_SUCCESS);
+        expect_near(e, {7, 9}, 1e-8);
+    }
 }
 
 TEST(Eigenvalues, WithoutMemory)

@@ -1,6 +1,6 @@
 // The automatic choice for eigenvalues. Krylov-Schur on products with A comes first, for the largest values with some
 // restarts, for the smallest with as many as take the time of a factorization. What it doesn't find then, it finds with
-// the inverse of A - s B, unless the factor would be too large for the memory: then it goes on with products.
+// the inverse of A - s B, unless the factor is too large for the memory or B indefinite: then it goes on with products.
 #include <unistd.h>
 
 #include <numeric>
@@ -111,8 +111,10 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
                 if (has_products && worth >= double(least_restarts) && products_suffice(i64(worth))) return pairs;
                 return inverse.solve(pairs);
             }
-        } catch (const Failure& failure) {
-            if (failure.status != VOK_SPARSE_NO_MEMORY) throw;
+        } catch (const Failure&) {
+            // Products may do without memory for the factor, and with an indefinite B.
+        } catch (const std::bad_alloc&) {
+            // The factor left none for the basis.
         }
     }
     return solve_by_products(op, request);

@@ -212,6 +212,8 @@ template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* hand
 {
     Owned<I> own = shallow_clone(*handle);
     if (!own) throw std::bad_alloc();
+    // Products prepare no blocks whose rows' ends have an array of their own.
+    if (own->format == bsr) must(exported::convert_to_3_arrays_in_place(as<T>, own.get()));
     return std::make_unique<HandleMatrix<T, I>>(std::move(own), descr);
 }
 

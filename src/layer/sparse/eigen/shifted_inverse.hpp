@@ -47,10 +47,14 @@ private:
     static constexpr i64 most_numbers = 50'000'000;  // in a basis that grew
     // Eigenvalues of the inverse below so many epsilons of the largest are nothing but rounding errors.
     static constexpr double rounding = 10;
+    // Below so many, copies of a value may be missing.
+    static constexpr double blurred = 1e6;
     // Values that differ by less than this share come from one shift.
     static constexpr double close_share = 0.5;
     // The first shift where A isn't definite, as a share of its usual row, and the factor between it and the next.
     static constexpr double first_distance = 1e-8, next_distance = 100;
+    // A shift where B outweighs A, and shows whether it is definite.
+    static constexpr double far_distance = 1e6;
 
     // Brings the usual row near 1.
     static T scale_for(Operator<T>& op, bool largest)
@@ -70,6 +74,8 @@ private:
             first = scaled(known, request_.largest ? count_ - 1 : 0);
             last = scaled(known, request_.largest ? 0 : count_ - 1);
         }
+        // A - s B may be definite near 0 although B isn't, and values lie further out.
+        if (op_.b) factor_beyond(std::min(first, T(0)), T(far_distance), T(next_distance));
         if (first >= 0 && factor_.factor(0)) return;
         if (first < 0)
             factor_beyond(first, T(best_distance) * std::max(last - first, -T(least_spread) * first), 10);
@@ -80,8 +86,11 @@ private:
     // Steps back from the first value until nothing lies beyond the shift.
     void factor_beyond(T first, T distance, T step)
     {
-        for (; !factor_.factor(first - distance); distance *= step)
-            require(distance * epsilon<T> < 1 / epsilon<T>, VOK_SPARSE_NOT_SUPPORTED);  // B isn't definite
+        for (;; distance *= step) {
+            // B isn't definite, or has so little that a wanted value is infinite.
+            require(distance * epsilon<T> < 1 / epsilon<T>, VOK_SPARSE_NOT_SUPPORTED);
+            if (factor_.factor(first - distance)) return;
+        }
     }
 
     // Leaves the pairs in pairs_ and returns the outcome.
@@ -100,7 +109,8 @@ private:
             const bool converged = found.outcome == VOK_EV_CONVERGED;
             factor_.solve_upper(found.vectors.data(), count_);
             replace_from(done, std::move(found), factor_.shift);
-            const i64 good = count_good();
+            i64 good = count_good();
+            while (good > 0 && inverses[size_t(count_ - good)] <= T(blurred) * epsilon<T> * inverses.back()) --good;
             if (converged && good == count_) return VOK_EV_CONVERGED;
             const i64 outcome = converged ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
             if (move == most_moves) return outcome;
@@ -113,7 +123,7 @@ private:
                 while (done > 0 && are_close(pairs_.values[size_t(done)], pairs_.values[size_t(done - 1)])) --done;
                 continue;
             }
-            if (good > done && good < count_ && solve_behind(good)) return VOK_EV_CONVERGED;
+            if (good > done && solve_behind(good)) return VOK_EV_CONVERGED;
             // If no better shift is left, a larger basis takes its place.
             const i64 columns = request.basis_size(n_);
             const bool may_go_on = request_.limit > restarts_with_a_basis && 2 * columns * n_ <= most_numbers;
@@ -141,14 +151,23 @@ private:
 
     static bool are_close(T a, T b) { return std::abs(a - b) < T(close_share) * std::abs(a); }
 
-    // Finds the pairs from this one on by a shift between them and those before, which are good. As A - s B is
-    // indefinite there, Krylov-Schur takes it for the B of a pencil. Its pivots tell whether as many values lie below
-    // the shift.
-    bool solve_behind(i64 first)
+    // Finds the pairs behind the last gap among the good ones that has room for a shift. As A - s B is indefinite
+    // there, Krylov-Schur takes it for the B of a pencil. Its pivots tell whether as many values lie below the shift.
+    bool solve_behind(i64 known)
     {
-        const T before = scaled(pairs_, first - 1), after = scaled(pairs_, first), last = scaled(pairs_, count_ - 1);
-        T distance = T(best_distance) * std::max(last - after, epsilon<T> * (after - before));
-        for (; distance < (after - before) / 2; distance *= 10) {
+        const auto gap = [&](i64 i) { return scaled(pairs_, i) - scaled(pairs_, i - 1); };
+        const auto best = [&](i64 i) {
+            return T(best_distance) * std::max(scaled(pairs_, count_ - 1) - scaled(pairs_, i), epsilon<T> * gap(i));
+        };
+        i64 first = std::min(known, count_ - 1);
+        // If all look good and only copies may be missing, most are behind the widest gap.
+        for (i64 i = first; known == count_ && i > 0; --i)
+            if (gap(i) > gap(first)) first = i;
+        while (first > 0 && best(first) >= gap(first) / 2) --first;
+        if (first == 0) return false;
+
+        const T after = scaled(pairs_, first), room = gap(first) / 2;
+        for (T distance = best(first); distance < room; distance *= 10) {
             const T shift = after - distance;
             Factors<T> factor(factor_.matrix(shift));
             if (factor.is_singular() || factor.positive_eigenvalues() != n_ - first) continue;
@@ -162,9 +181,15 @@ private:
             request.limit = std::min(request_.limit, restarts_with_a_basis);
             Pairs<T> found = solve_by_krylov(op, request);
             const bool converged = found.outcome == VOK_EV_CONVERGED;
-            replace_from(first, std::move(found), shift);
-            const i64 good = count_good();
-            return good == count_ ? converged : good > first && solve_behind(good);
+            replace_from(first, found, shift);
+            i64 good = count_good();
+            if (good < count_) {  // another step takes out what is left of far larger values
+                const Array<T> vectors = found.vectors;
+                op.apply(vectors.data(), found.vectors.data(), request.count);
+                replace_from(first, std::move(found), shift);
+                good = count_good();
+            }
+            return good == count_ ? converged : good > known && solve_behind(good);
         }
         return false;
     }
@@ -205,8 +230,7 @@ private:
         T size = 0;
         for (i64 i = 0; i < n_; ++i) size += op_.row_sizes()[i] * x[i] * x[i];
         if (op_.b) op_.b->multiply(VOK_SPARSE_NON_TRANSPOSE, x, image.data());
-        const T weight = core::dot(n_, x, 1, op_.b ? image.data() : x, 1), square = core::dot(n_, x, 1, x, 1);
-        require(!(weight < epsilon<T> * square), VOK_SPARSE_NOT_SUPPORTED);  // without mass, a value is infinite
+        const T weight = core::dot(n_, x, 1, op_.b ? image.data() : x, 1);
         return epsilon<T> * size / weight < error ? energy / weight : value;
     }
 
