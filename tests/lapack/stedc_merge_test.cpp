@@ -68,6 +68,16 @@ TEST(StedcMerge, FindsTheEigenvectors)
         }
 }
 
+// Of such halves, LAPACK's search misses the largest eigenvalue.
+TEST(StedcMerge, FindsTheLastRootBehindCloseOnes)
+{
+    check(4,
+          {0.99999999999999933, 0.99999999999999767, 0.99999999999999423, 1.0186869518261734, 0.76094144667130981,
+           0.94768470448981568, 0.99999999999999611, 0.99999999999999756},
+          {5.5551378767265995e-19, 1.1092524982797584e-15, 2.495405584687804e-08, 0.46296987105071441,
+           0.19164243913588852, 1.3643690155724734e-17, 1.3120005543438065e-18, 0});
+}
+
 // Entries that are left out of the secular equation: equal ones, uncoupled ones, and long rows of both.
 TEST(StedcMerge, DeflatesCloseAndUncoupledEntries)
 {

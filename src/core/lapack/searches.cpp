@@ -1,12 +1,13 @@
 // LAPACK's searches for eigenvalues and singular values take very long when an entry isn't finite, and some never end.
 // The linker leads all calls of them here, those from inside LAPACK too. Such a matrix is refused, in the same way as
-// the searches report that they found no value.
+// the searches report that they found no value. And one search, which gives up on values that exist, is completed.
 #include <vok/types.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstddef>
 #include <limits>
+#include <numeric>
 
 #include "common/scalar.hpp"
 
@@ -46,10 +47,45 @@ template <class T> bool finite_window(i64 n, i64 ilo, i64 ihi, i64 lwork, const 
     return true;
 }
 
+// The largest eigenvalue of diag(p) + rho z z', for poles p in ascending order: the root behind the last pole q of
+//
+//     1 + rho sum_i z_i^2 / (p_i - root) = 0.
+//
+// It is found by the distance from q, which lies between rho z_n^2 and rho z'z. `differences` become p_i - root.
+template <class R> void find_last_root(i64 n, const R* poles, const R* z, R* differences, R rho, R* root)
+{
+    const R last = poles[n - 1];
+    R low = rho * z[n - 1] * z[n - 1], high = rho * std::inner_product(z, z + n, z, R(0));
+    for (R middle = std::sqrt(low) * std::sqrt(high); low < middle && middle < high;
+         middle = std::sqrt(low) * std::sqrt(high)) {
+        R sum = 1;
+        for (i64 i = 0; i < n; ++i) sum += rho * z[i] * (z[i] / (poles[i] - last - middle));
+        (sum < 0 ? low : high) = middle;
+    }
+    for (i64 i = 0; i < n; ++i) differences[i] = poles[i] - last - high;
+    *root = last + high;
+}
+
 }  // namespace
 
 // CMakeLists.txt names the same functions to the linker.
 extern "C" {
+
+// Where upper poles lie close together and their z_i differ widely, LAPACK's search often misses the last root. Up to
+// two poles need no search.
+#define ROOT(p, R)                                                                                                \
+    void __real_##p##laed4_(const i64* n, const i64* i, const R* poles, const R* z, R* differences, const R* rho, \
+                            R* root, i64* info);                                                                  \
+    void __wrap_##p##laed4_(const i64* n, const i64* i, const R* poles, const R* z, R* differences, const R* rho, \
+                            R* root, i64* info)                                                                   \
+    {                                                                                                             \
+        __real_##p##laed4_(n, i, poles, z, differences, rho, root, info);                                         \
+        if (*info == 0 || *i != *n || *n < 3 || !all_finite(*n, poles) || !all_finite(*n, z)) return;             \
+        find_last_root(*n, poles, z, differences, *rho, root);                                                    \
+        *info = 0;                                                                                                \
+    }
+ROOT(s, float)
+ROOT(d, double)
 
 #define SEARCH(name, parameters, arguments, refused) \
     void __real_##name parameters;                   \
