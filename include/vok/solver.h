@@ -51,9 +51,8 @@
  *   singular but for rounding: it may have made equations that follow from each other contradict each other.
  *
  * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
- * error of |A| |x|, or 16 where pivots were replaced, with all unknowns as large as the largest in the units of the
- * scaling. Where plain refinement is content, this is only asked if all of b is less than an eighth of a rounding error
- * of the largest |A| |x|.
+ * error of |A| |x|, with all unknowns as large as the largest in the units of the scaling. Where plain refinement is
+ * content, this is only asked if all of b is less than an eighth of a rounding error of the largest |A| |x|.
  *
  * VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is almost 0 somewhere.
  *

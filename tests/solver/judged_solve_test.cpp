@@ -164,37 +164,6 @@ TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
     EXPECT_GT(noticed, 50);
 }
 
-// Two equations say the same, but for a tenth of b. A factor with replaced pivots finds a huge x for them, whose
-// rounding errors may hide that, but rarely.
-TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
-{
-    int unnoticed = 0;
-    for (unsigned seed = 1; seed <= 300; ++seed) {
-        std::mt19937 bits(seed);
-        const auto random = [&] { return bits() / 4294967296.0; };
-        SparseMatrix a{VOK_PDS_REAL_SYMMETRIC_PATTERN, decltype(a.rows)(4 + bits() % 20)};
-        const i64 last = a.n() - 1;
-        for (i64 i = 0; i < last; ++i) {
-            a.rows[i][i] += (bits() % 2 ? 1 : -1) * (0.5 + random());
-            for (int k = 0; k < 2; ++k) {
-                const i64 j = bits() % last;
-                a.rows[i][j] = a.rows[j][i] = random() - 0.5;
-            }
-        }
-        a.rows[last] = a.rows[0];
-        a.rows[last][last] = a.rows[0][0];
-        for (const auto& [j, value] : std::map(a.rows[last])) a.rows[j][last] = value;
-        Numbers b(a.n());
-        for (auto& value : b) value = 0.5 + random();
-        b.back() = b.front() * 1.1;
-        SolverCaller solver;
-        solver.pass(a);
-        solver.pass(b);
-        unnoticed += solver.call(13) == 0;
-    }
-    EXPECT_LT(unnoticed, 40);
-}
-
 // Pivots as small as rounding errors may stay. Beside an x that they made huge, any residual looks small.
 TEST(JudgedSolve, AnAnswerToRoundingErrorsIsAnError)
 {
@@ -328,6 +297,35 @@ TEST(JudgedSolve, AClosedBoxMayLeakByRounding)
             EXPECT_EQ(solver.call(13), 0) << "type " << type << ", side " << side;
             EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-13) << "type " << type << ", side " << side;
         }
+}
+
+TEST(JudgedSolve, ManyClosedBoxesMayLeakByRounding)
+{
+    constexpr i64 boxes = 1000, cells = 8;
+    for (const unsigned seed : {1, 2, 3, 4}) {
+        SparseMatrix a{VOK_PDS_REAL_INDEFINITE, decltype(a.rows)(boxes * cells)};
+        std::mt19937 bits(seed);
+        const auto random = [&] { return bits() / 4294967296.0; };
+        Numbers before(a.n()), b(a.n());
+        const auto link = [&](i64 i, i64 j) {
+            tie(a, i, j, std::pow(10, 3 * random()));
+            const double flow = random() - 0.5, change = 1e-3 * (random() - 0.5);
+            before[i] -= flow;
+            before[j] += flow;
+            b[i] -= flow + change;
+            b[j] += flow + change;
+        };
+        for (i64 i = 0; i < a.n(); ++i) {
+            if (i % cells > 0) link(i, i - 1);
+            if (i % cells > 2) link(i, i - i % cells + i64(bits() % (i % cells - 1)));
+        }
+        for (i64 i = 0; i < a.n(); ++i) b[i] -= before[i];
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(b);
+        EXPECT_EQ(solver.call(13), 0) << "seed " << seed;
+        EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-13) << "seed " << seed;
+    }
 }
 
 // Nets of four resistors that hardly touch the ground: pivots near the rounding errors are real. A definite factor

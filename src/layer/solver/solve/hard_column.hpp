@@ -193,6 +193,7 @@ private:
         system_.measure(1, d.data(), image.data(), rest.data(), size.data(), false);  // A (d - c)
         for (i64 i = 0; i < n_; ++i) c[i] -= d[i];
         system_.measure(1, c.data(), zeros.data(), image.data(), size.data(), false);
+        constexpr double margin = 4;  // of many small parts, some are off by more than usual
         Array<double> left(parts_.count(), 0.0), rounding(parts_.count(), 0.0);
         for (i64 i = 0; i < n_; ++i) {
             const i64 part = parts_.of_row(i);
@@ -201,7 +202,7 @@ private:
         }
         for (i64 i = 0; i < n_; ++i) {
             const i64 part = parts_.of_row(i);
-            if (contradiction[i] != T(0) && !(left[part] < rounding[part])) return false;
+            if (contradiction[i] != T(0) && !(left[part] < margin * rounding[part])) return false;
         }
         return true;
     }

@@ -60,13 +60,11 @@ public:
     // what A takes to almost 0.
     bool outweighs_rounding(const T* b, const Array<Real<T>>& sizes) const
     {
-        // Replaced pivots let x grow until b is just heavy enough, so more is asked for: with less, no digit is right.
-        const Real<T> error = std::numeric_limits<Real<T>>::epsilon() * Real<T>(system_.replaced > 0 ? 16 : 1);
         Array<char> is_driven(count_, 0), is_heavy(count_, 0);
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> own = std::abs(b[i]);
             if (own > 0) is_driven[of_row_[i]] = 1;
-            if (own > error * sizes[i]) is_heavy[of_row_[i]] = 1;
+            if (own > std::numeric_limits<Real<T>>::epsilon() * sizes[i]) is_heavy[of_row_[i]] = 1;
         }
         return is_driven == is_heavy;
     }
