@@ -6,6 +6,7 @@
 
 #include "layer/sparse/eigen/residuals.hpp"
 #include "layer/sparse/eigen/singular_by_products.hpp"
+#include "layer/sparse/eigen/singular_images.hpp"
 #include "layer/sparse/eigen/singular_maps.hpp"
 
 namespace vok::sparse::eigen {
@@ -15,14 +16,10 @@ namespace {
 // Beside the largest square, the vectors of those below this share of it are inaccurate.
 constexpr double accurate_share = 1e-4;
 constexpr i64 spare_digits = 3;
-// The image C v of a smaller value has too many rounding errors: epsilon |A| / s.
-constexpr double least_value_of_image = 1e-5;
-// A random vector has so much of a null space at least.
-constexpr double least_part = 1e-3;
-constexpr int most_tries = 10, corrections = 3;
 
 // Products find the smallest values first only if these aren't much smaller than the largest one.
-constexpr double least_square_by_products = 1e-6;
+constexpr double least_value_by_products = 1e-3;
+constexpr int most_refinements = 4;
 // They are tried for so many restarts, and for more if these take less time than a factorization: that does so many
 // operations while a restart uses a number of its basis once.
 constexpr i64 few_restarts = 4, most_restarts_by_products = 2500;
@@ -61,10 +58,9 @@ public:
         }
         find_values();
         const bool change = request_.vectors && side_ != solved_;
-        if (change && needs_factor_for_images() && !inverse().fits_into_memory()) return {};
         // To the residuals, those that are nothing but rounding are zeros.
         for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
-        pairs.vectors = change ? other_side() : std::move(vectors_);
+        pairs.vectors = change ? other_side(pairs.outcome) : std::move(vectors_);
         Operator<T> op(change ? side_ : solved_, a_, c_.scale);
         Request request = request_;
         request.largest = false;
@@ -118,7 +114,31 @@ private:
         Operator<T> op(solved_, a_, c_.scale);
         Pairs<T> pairs = solve_by_krylov(op, request);
         vectors_ = std::move(pairs.vectors);
-        return pairs.outcome == VOK_EV_CONVERGED && pairs.values[0] > T(least_square_by_products) * pairs.norm;
+        if (pairs.outcome != VOK_EV_CONVERGED) return false;
+        const T least = T(least_value_by_products) * std::sqrt(pairs.norm);
+        return pairs.values[0] > least * least || refines(least, request.limit * request.basis_size(c_.cols));
+    }
+
+    // Small squares are rounding errors, and their vectors have some of other values'. Steps of inverse iteration take
+    // these out, until they change nothing.
+    bool refines(T least, i64 most_products)
+    {
+        const i64 m = c_.rows, n = c_.cols;
+        Array<T> image(static_cast<size_t>(m)), change(static_cast<size_t>(n));
+        for (int step = 0; step < most_refinements; ++step) {
+            find_values();
+            const OtherImages<T> others(c_, vectors_);
+            T largest = 0;
+            for (i64 i = 0; i < request_.count && values_[size_t(i)] < least; ++i) {
+                c_.multiply(vectors_.data() + i * n, image.data());
+                std::ranges::fill(change, T(0));
+                if (!others.take_from(image.data(), change.data(), most_products)) return false;
+                core::axpy(n, T(1), change.data(), 1, vectors_.data() + i * n, 1);
+                largest = std::max(largest, length_of(change.data(), n));
+            }
+            if (largest <= T(request_.tolerance())) return true;
+        }
+        return false;
     }
 
     // The largest squares drown others in their rounding errors. These are found next, without the former.
@@ -172,33 +192,22 @@ private:
         vectors_ = std::move(turned);
     }
 
-    // The images C v, the most accurate one first. That of a zero is nothing but rounding errors, and mostly gives way
-    // to a random vector.
-    Array<T> other_side()
-    {
-        const i64 k = request_.count, m = c_.rows;
-        Subspace<T> images{m};
-        const Array<T> shares = needs_factor_for_images() ? shares_of_images() : Array<T>();
-        Array<T> image(static_cast<size_t>(m));
-        for (i64 i = k - 1; i >= 0; --i) {
-            c_.multiply(vectors_.data() + i * c_.cols, image.data());
-            normalize(image.data(), m);
-            const T* const share = shares.empty() ? nullptr : shares.data() + i * c_.cols;
-            for (int tries = 0; values_[0] < T(least_value_of_image) && tries < most_tries; ++tries) {
-                if (correct(image.data(), share, images)) break;
-                random_.fill(image.data(), m);
-                normalize(image.data(), m);
-            }
-            images.add(image.data());
-        }
-        orthonormalize(images.vectors.data(), m, k);
-        reverse_columns(images.vectors.data(), m, k);
-        return std::move(images.vectors);
-    }
-
     // Rounding gives an image of other values' vectors. What belongs to larger values matters: beside the largest ones
-    // that is known, else only a factor tells.
-    bool needs_factor_for_images() const { return !request_.largest && values_[0] < T(least_value_of_image); }
+    // that is known, else the factor tells, or products that have found the smallest ones by themselves.
+    Array<T> other_side(i64& outcome)
+    {
+        const bool by_factor = is_factorized_ && values_[0] < T(least_value_of_image), largest = request_.largest;
+        const Array<T> shares = by_factor ? shares_of_images() : Array<T>();
+        Images<T> images(c_, vectors_);
+        const bool found = images.form(values_, largest, [&](T* u, i64 i) {
+            if (by_factor)
+                factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
+            else if (!largest)
+                images.others().take_from(u);
+        });
+        if (!found) outcome = VOK_EV_STAGNATED;
+        return std::move(images.vectors());
+    }
 
     // What the images have of the columns of Q. The smallest value's has least rounding errors, so it comes first.
     Array<T> shares_of_images()
@@ -218,18 +227,6 @@ private:
         return std::move(shares.vectors);
     }
 
-    // Takes what belongs to other values out of the unit vector u. False if next to nothing is left of it.
-    bool correct(T* u, const T* share, const Subspace<T>& others)
-    {
-        for (int pass = 0; pass < corrections; ++pass) {
-            if (share) factorized().take_range_from(u, share, c_.rows);
-            others.take_from(u);
-            if (!(length_of(u, c_.rows) > least_part)) return false;
-            normalize(u, c_.rows);
-        }
-        return true;
-    }
-
     const Matrix<T>& a_;
     const Request& request_;
     const Kind side_;
@@ -240,7 +237,6 @@ private:
     bool is_factorized_ = false;
     i64 restarts_tried_ = 0;
     Array<T> values_, vectors_;
-    Random random_ = Random::normal();
 };
 
 }  // namespace

@@ -14,6 +14,8 @@ namespace vok::sparse::eigen {
 
 // The shift d of the inverse, for |A| = 1. It must exceed the rounding errors of the factorization.
 template <class T> constexpr T shift = 1000 * epsilon<T>;
+// A singular value that is nothing but rounding errors, for |A| = 1.
+template <class T> constexpr T zero = 10 * epsilon<T>;
 // From this ratio on, less fill of R outweighs other reasons, and more restarts of products are worth another try.
 constexpr double much_more = 10;
 
