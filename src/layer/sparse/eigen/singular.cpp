@@ -48,12 +48,12 @@ public:
     {
         Pairs<T> pairs;
         if (request_.largest)
-            pairs.outcome = search(c_, 0);
+            pairs.outcome = search(c_, 0, std::numeric_limits<T>::infinity());
         else if (!converges_by_products(std::max(few_restarts, affordable_restarts()))) {
             if (exceeds_limit() || !inverse().fits_into_memory()) return {};
             if (!converges_by_products(affordable_restarts())) {
                 if (exceeds_limit()) return {};
-                pairs.outcome = search(factorized(), spare_digits);
+                pairs.outcome = search(factorized(), spare_digits, 1 / (2 * shift<T> * shift<T>));
             }
         }
         find_values();
@@ -142,9 +142,11 @@ private:
     }
 
     // The largest squares drown others in their rounding errors. These are found next, without the former.
-    i64 search(Map<T>& map, i64 more_digits)
+    i64 search(Map<T>& map, i64 more_digits, T square_of_zero)
     {
         Squares<T> squares(map);
+        Random random = Random::normal();
+        while (squares.found().size() < request_.count && squares.add_dwarfing(square_of_zero, random)) continue;
         Request request = request_for_search();
         request.largest = true;
         request.digits += more_digits;

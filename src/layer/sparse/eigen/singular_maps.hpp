@@ -236,6 +236,26 @@ public:
         right_.add(vector.data());
     }
 
+    // A square above this one may dwarf all others. Then a few products of a random vector lead to it. False if not.
+    bool add_dwarfing(T least, Random& random)
+    {
+        constexpr int products = 3;
+        const i64 n = m_.cols;
+        Array<T> vector(static_cast<size_t>(n)), before;
+        random.fill(vector.data(), n);
+        T square = 0;
+        for (int i = 0; i < products; ++i) {
+            normalize(vector.data(), n);
+            before = vector;
+            apply(vector.data());
+            square = length_of(vector.data(), n);
+        }
+        core::axpy(n, -square, before.data(), 1, vector.data(), 1);
+        const bool alone = square > least && length_of(vector.data(), n) < std::sqrt(epsilon<T>) * square;
+        if (alone) add(before.data(), square);
+        return alone;
+    }
+
     const Subspace<T>& found() const { return right_; }
 
 private:
