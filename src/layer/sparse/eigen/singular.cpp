@@ -14,7 +14,7 @@ namespace vok::sparse::eigen {
 namespace {
 
 // Beside the largest square, the vectors of those below this share of it are inaccurate.
-constexpr double accurate_share = 1e-4;
+constexpr double accurate_share = 1e-5;
 constexpr i64 spare_digits = 3;
 
 // Products find the smallest values first only if these aren't much smaller than the largest one.
@@ -24,11 +24,6 @@ constexpr int most_refinements = 4;
 // operations while a restart uses a number of its basis once.
 constexpr i64 few_restarts = 4, most_restarts_by_products = 2500;
 constexpr double operations_per_number = 40;
-
-template <class T> T power_of_2_near_inverse(T norm)
-{
-    return norm > 0 ? std::ldexp(T(1), std::min(-std::ilogb(norm), std::numeric_limits<T>::max_exponent - 1)) : T(1);
-}
 
 template <class T> class SingularSearch {
 public:
@@ -49,7 +44,7 @@ public:
         Pairs<T> pairs;
         if (request_.largest)
             pairs.outcome = search(c_, 0, std::numeric_limits<T>::infinity());
-        else if (!converges_by_products(std::max(few_restarts, affordable_restarts()))) {
+        else if (!takes_empty_columns() && !converges_by_products(std::max(few_restarts, affordable_restarts()))) {
             if (exceeds_limit() || !inverse().fits_into_memory()) return {};
             if (!converges_by_products(affordable_restarts())) {
                 if (exceeds_limit()) return {};
@@ -74,6 +69,15 @@ public:
     }
 
 private:
+    // As zeros. False if these are too few.
+    bool takes_empty_columns()
+    {
+        if (i64(shape_.empty.size()) < request_.count) return false;
+        vectors_.assign(size_t(c_.cols * request_.count), T(0));
+        for (i64 i = 0; i < request_.count; ++i) vectors_[size_t(i * c_.cols + shape_.empty[size_t(i)])] = 1;
+        return true;
+    }
+
     InverseFactor<T>& inverse()
     {
         if (!inverse_) inverse_.emplace(a_.entries(), c_, shape_.transposed);

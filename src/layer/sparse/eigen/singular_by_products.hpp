@@ -2,6 +2,7 @@
 #pragma once
 
 #include "layer/sparse/eigen/residuals.hpp"
+#include "layer/sparse/eigen/singular_maps.hpp"
 
 namespace vok::sparse::eigen {
 
@@ -73,7 +74,7 @@ template <class T> T gram_scale(const Matrix<T>& a)
     a.multiply(VOK_SPARSE_NON_TRANSPOSE, x.data(), image.data());
     const T length = length_of(image.data(), a.rows);
     if (!(length > 0 && std::isfinite(length)) || std::abs(std::ilogb(length)) < safe) return 1;
-    return std::ldexp(T(1), std::min(-std::ilogb(length), std::numeric_limits<T>::max_exponent - 1));
+    return power_of_2_near_inverse(length);
 }
 
 template <class T> Pairs<T> singular_pairs_by_products(const Matrix<T>& a, Kind side, const Request& request)

@@ -22,13 +22,13 @@ public:
     bool take_from(T* u, T* v = nullptr, i64 most = std::numeric_limits<i64>::max()) const
     {
         const i64 m = c_.rows, n = c_.cols;
-        const T enough = zero<T> * length_of(u, m);
+        const T size = length_of(u, m);
         Array<T> direction(size_t(n), T(0)), image(static_cast<size_t>(m));
         T length = 1, halved = std::numeric_limits<T>::infinity();
         for (i64 step = 0, last = most_steps_in_vain; step < std::min(most, last); ++step) {
             const Array<T> gradient = gradient_for(u);
             const T before = std::exchange(length, length_of(gradient.data(), n));
-            if (length <= enough) return true;
+            if (length <= zero<T> * size) break;
             if (length < halved / 2) {
                 halved = length;
                 last = step + most_steps_in_vain;
@@ -40,7 +40,7 @@ public:
             core::axpy(m, -part * part, image.data(), 1, u, 1);
             if (v) core::axpy(n, -part * part, direction.data(), 1, v, 1);
         }
-        return false;
+        return length <= shift<T> * size;
     }
 
     // 0 if u has nothing of them.

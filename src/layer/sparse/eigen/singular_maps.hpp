@@ -19,6 +19,11 @@ template <class T> constexpr T zero = 10 * epsilon<T>;
 // From this ratio on, less fill of R outweighs other reasons, and more restarts of products are worth another try.
 constexpr double much_more = 10;
 
+template <class T> T power_of_2_near_inverse(T norm)
+{
+    return norm > 0 ? std::ldexp(T(1), std::min(-std::ilogb(norm), std::numeric_limits<T>::max_exponent - 1)) : T(1);
+}
+
 // Orthonormal vectors, one behind the other.
 template <class T> struct Subspace {
     const i64 n;
@@ -94,8 +99,9 @@ inline double neighbours(const Array<double>& lengths)
 }
 
 struct Shape {
-    double norm;      // a bound that it mostly comes near
-    bool transposed;  // whether C = A^T
+    double norm;       // a bound that it mostly comes near
+    bool transposed;   // whether C = A^T
+    Array<i64> empty;  // columns of C
 
     template <class T> Shape(const Matrix<T>& a, Kind side)
     {
@@ -113,6 +119,9 @@ struct Shape {
         const Array<double> plain = lengths_of(entries.row, a.rows), other = lengths_of(entries.column, a.cols);
         const double left_pays = side == Kind::left_gram ? much_more : 1 / much_more;
         transposed = a.rows < a.cols || (a.rows == a.cols && neighbours(other) < left_pays * neighbours(plain));
+        const Array<double>& sums = transposed ? rows : columns;
+        for (size_t j = 0; j < sums.size(); ++j)
+            if (sums[j] == 0) empty.push_back(i64(j));
     }
 };
 
