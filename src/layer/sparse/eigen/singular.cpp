@@ -14,11 +14,12 @@ namespace vok::sparse::eigen {
 namespace {
 
 // Beside the largest square, the vectors of those below this share of it are inaccurate.
-constexpr double accurate_share = 1e-5;
+constexpr double accurate_share = 1e-4;
 constexpr i64 spare_digits = 3;
 
 // Products find the smallest values first only if these aren't much smaller than the largest one.
 constexpr double least_value_by_products = 1e-3;
+constexpr double least_distinct_value = 1e-6;
 constexpr int most_refinements = 4;
 // They are tried for so many restarts, and for more if these take less time than a factorization: that does so many
 // operations while a restart uses a number of its basis once.
@@ -140,9 +141,17 @@ private:
                 core::axpy(n, T(1), change.data(), 1, vectors_.data() + i * n, 1);
                 largest = std::max(largest, length_of(change.data(), n));
             }
-            if (largest <= T(request_.tolerance())) return true;
+            if (largest <= T(request_.tolerance())) return are_complete();
         }
         return false;
+    }
+
+    // Products can't tell values apart whose squares are rounding errors. Copies of the smaller ones may then be
+    // missing among several, unless all are zeros or the last one is larger.
+    bool are_complete()
+    {
+        find_values();
+        return request_.count == 1 || values_.back() <= zero<T> || values_.back() > T(least_distinct_value);
     }
 
     // The largest squares drown others in their rounding errors. These are found next, without the former.
@@ -206,11 +215,14 @@ private:
         const Array<T> shares = by_factor ? shares_of_images() : Array<T>();
         Images<T> images(c_, vectors_);
         const bool found = images.form(values_, largest, [&](T* u, i64 i) {
-            if (by_factor)
-                factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
-            else if (!largest)
-                images.others().take_from(u);
+            if (!by_factor) return largest || images.others().take_from(u);
+            factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
+            return true;
         });
+        if (!found && !largest && !is_factorized_ && inverse().fits_into_memory()) {
+            factorized();
+            return other_side(outcome);
+        }
         if (!found) outcome = VOK_EV_STAGNATED;
         return std::move(images.vectors());
     }

@@ -11,7 +11,7 @@ constexpr double least_value_of_image = 1e-4;
 constexpr double least_part = 1e-8;
 constexpr int most_tries = 10, most_passes = 40;
 // Conjugate gradients have come to an end when so many steps haven't halved the gradient.
-constexpr i64 most_steps_in_vain = 1000;
+constexpr i64 most_steps_in_vain = 10000;
 
 // The images C x of all vectors x that are orthogonal to some right vectors.
 template <class T> class OtherImages {
@@ -81,7 +81,8 @@ public:
             for (int tries = 0; !good && tries < most_tries; ++tries) {
                 if (tries > 0) random.fill(image.data(), m);
                 normalize(image.data(), m);
-                good = correct(image.data(), largest, [&](T* u) { take_foreign(u, i); });
+                good = correct(image.data(), largest, [&](T* u) { return take_foreign(u, i); });
+                if (gave_up_) return false;
             }
             found &= good;
             images_.add(image.data());
@@ -100,7 +101,8 @@ private:
     {
         T foreign = 1;
         for (int pass = 1; pass <= most_passes && foreign > T(pass) * zero<T>; ++pass) {
-            take_foreign(u);
+            gave_up_ = !take_foreign(u);
+            if (gave_up_) return false;
             for (int times = 0; times < 2; ++times) images_.take_from(u);
             if (!(length_of(u, c_.rows) > least_part)) return false;
             normalize(u, c_.rows);
@@ -114,6 +116,7 @@ private:
     const Array<T>& vectors_;
     const OtherImages<T> others_;
     Subspace<T> images_;
+    bool gave_up_ = false;
 };
 
 }  // namespace vok::sparse::eigen
