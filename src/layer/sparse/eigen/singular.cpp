@@ -17,9 +17,9 @@ namespace {
 constexpr double accurate_share = 1e-4;
 constexpr i64 spare_digits = 3;
 
-// Products find the smallest values first only if these aren't much smaller than the largest one.
-constexpr double least_value_by_products = 1e-3;
-constexpr double least_distinct_value = 1e-6;
+// As shares of the largest value: products find vectors of smaller ones that need refinement, and don't tell the
+// squares of still smaller ones apart.
+constexpr double least_value_by_products = 1e-3, least_distinct_value = 1e-6;
 constexpr int most_refinements = 4;
 // They are tried for so many restarts, and for more if these take less time than a factorization: that does so many
 // operations while a restart uses a number of its basis once.
@@ -57,6 +57,7 @@ public:
         // To the residuals, those that are nothing but rounding are zeros.
         for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
         pairs.vectors = change ? other_side(pairs.outcome) : std::move(vectors_);
+        if (change && pairs.vectors.empty()) return {};
         Operator<T> op(change ? side_ : solved_, a_, c_.scale);
         Request request = request_;
         request.largest = false;
@@ -208,7 +209,8 @@ private:
     }
 
     // Rounding gives an image of other values' vectors. What belongs to larger values matters: beside the largest ones
-    // that is known, else the factor tells, or products that have found the smallest ones by themselves.
+    // that is known, else the factor tells, or products that have found the smallest ones by themselves. None if the
+    // factor is needed and too large.
     Array<T> other_side(i64& outcome)
     {
         const bool by_factor = is_factorized_ && values_[0] < T(least_value_of_image), largest = request_.largest;
@@ -219,7 +221,8 @@ private:
             factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
             return true;
         });
-        if (!found && !largest && !is_factorized_ && inverse().fits_into_memory()) {
+        if (!found && !largest && !by_factor) {
+            if (!inverse().fits_into_memory()) return {};
             factorized();
             return other_side(outcome);
         }
