@@ -215,9 +215,13 @@ private:
     {
         const bool by_factor = is_factorized_ && values_[0] < T(least_value_of_image), largest = request_.largest;
         const Array<T> shares = by_factor ? shares_of_images() : Array<T>();
+        // Steps take far less time than those that keep a basis orthogonal.
+        const bool by_steps = !by_factor && !largest && values_[0] < T(least_value_of_image);
+        const double restarts = by_steps ? double(std::max(few_restarts, affordable_restarts())) : 0;
+        const i64 most_steps = i64(much_more * restarts) * request_.basis_size(c_.cols);
         Images<T> images(c_, vectors_);
         const bool found = images.form(values_, largest, [&](T* u, i64 i) {
-            if (!by_factor) return largest || images.others().take_from(u);
+            if (!by_factor) return largest || images.others().take_from(u, nullptr, most_steps);
             factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
             return true;
         });
