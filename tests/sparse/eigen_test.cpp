@@ -675,6 +675,15 @@ TEST(Eigenvalues, SmallestSingularValuesOfAScatteredMatrix)
     EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
     const Call short_call{.k0 = 3, .method = VOK_EV_AUTOMATIC, .side = 'R', .pm = {{VOK_EV_LIMIT, 2}}};
     EXPECT_EQ(solve(problem, short_call).pm[VOK_EV_OUTCOME], VOK_EV_LIMIT_REACHED);
+
+    // A column that has only a row of its own.
+    std::erase_if(problem.a.at, [](const auto& entry) { return entry.first.second == 7; });
+    for (auto& [place, value] : problem.a.at) value /= 10;
+    ++problem.a.rows;
+    for (const double value : {0.0, 1e-11, 1e-6}) {
+        problem.a.at[{3 * n, 7}] = value;
+        expect_lengths(problem, 'S', {value});
+    }
     EXPECT_LT(peak_of_memory() - before, 300);
 }
 

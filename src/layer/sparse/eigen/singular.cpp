@@ -1,286 +1,30 @@
 // Singular values, the roots of eigenvalues of A^T A or A A^T. The automatic method finds the largest of these by
 // products and the smallest by the inverse, which a QR factorization gives. Squares have lost half of the digits, so it
 // takes only vectors from them, and the values from the products of A with these.
-#include <unistd.h>
-
 #include <optional>
 #include <utility>
 
-#include "core/sparse/qr/widest_level.hpp"
-#include "layer/blas/threaded.hpp"
 #include "layer/sparse/eigen/residuals.hpp"
-#include "layer/sparse/qr/analysis.hpp"
-#include "layer/sparse/qr/factorization.hpp"
+#include "layer/sparse/eigen/singular_by_products.hpp"
+#include "layer/sparse/eigen/singular_images.hpp"
+#include "layer/sparse/eigen/singular_maps.hpp"
 
 namespace vok::sparse::eigen {
 
 namespace {
 
-// Rounding leaves squares this far below 0, as a share of the largest or of 1.
-constexpr double most_negative_square = 0.001;
-// Residuals of null vectors, in epsilons of the norm.
-constexpr double noise = 100;
-constexpr i64 restarts_for_null_vectors = 10000;
-
-// The shift d of the inverse, for |A| = 1. It must exceed the rounding errors of the factorization.
-template <class T> constexpr T shift = 1000 * epsilon<T>;
 // Beside the largest square, the vectors of those below this share of it are inaccurate.
 constexpr double accurate_share = 1e-4;
 constexpr i64 spare_digits = 3;
-// The image C v of a smaller value has too many rounding errors: epsilon |A| / s.
-constexpr double least_value_of_image = 1e-5;
-// A random vector has so much of a null space at least.
-constexpr double least_part = 1e-3;
-constexpr int most_tries = 10, corrections = 3;
-// From this ratio on, less fill of R outweighs other reasons, and more restarts of products are worth another try.
-constexpr double much_more = 10;
 
-// Products find the smallest values first only if these aren't much smaller than the largest one.
-constexpr double least_square_by_products = 1e-6;
+// As shares of the largest value: products find vectors of smaller ones that need refinement, and don't tell the
+// squares of still smaller ones apart.
+constexpr double least_value_by_products = 1e-3, least_distinct_value = 1e-6;
+constexpr int most_refinements = 4;
 // They are tried for so many restarts, and for more if these take less time than a factorization: that does so many
 // operations while a restart uses a number of its basis once.
 constexpr i64 few_restarts = 4, most_restarts_by_products = 2500;
 constexpr double operations_per_number = 40;
-
-// Orthonormal vectors, one behind the other.
-template <class T> struct Subspace {
-    const i64 n;
-    Array<T> vectors = {};
-
-    i64 size() const { return i64(vectors.size()) / n; }
-    void add(const T* x) { vectors.insert(vectors.end(), x, x + n); }
-
-    // Leaves of x what is orthogonal to them.
-    void take_from(T* x) const
-    {
-        if (vectors.empty()) return;
-        Array<T> shares(static_cast<size_t>(size()));
-        threaded::gemv('T', n, size(), T(1), vectors.data(), n, x, 1, T(0), shares.data(), 1);
-        threaded::gemv('N', n, size(), T(-1), vectors.data(), n, shares.data(), 1, T(1), x, 1);
-    }
-};
-
-// A matrix that is known by its products.
-template <class T> class Map {
-public:
-    const i64 rows, cols;
-
-    virtual ~Map() = default;
-    virtual void multiply(const T* x, T* y) = 0;
-    virtual void multiply_transposed(const T* y, T* x) = 0;
-    // The size of the numbers whose rounding errors a singular value has.
-    virtual T size_behind(T value) const = 0;
-
-protected:
-    Map(i64 m, i64 n) : rows(m), cols(n) {}
-};
-
-// C = A or, if that is taller, A^T, times a power of 2 that brings the norm near 1.
-template <class T> class Tall final : public Map<T> {
-public:
-    const T scale;
-
-    Tall(const Matrix<T>& a, bool transposed, T scale)
-        : Map<T>(transposed ? a.cols : a.rows, transposed ? a.rows : a.cols),
-          scale(scale),
-          a_(a),
-          transposed_(transposed)
-    {
-    }
-
-    void multiply(const T* x, T* y) override { multiply(transposed_, x, y, this->rows); }
-    void multiply_transposed(const T* y, T* x) override { multiply(!transposed_, y, x, this->cols); }
-    T size_behind(T) const override { return 1; }
-
-private:
-    void multiply(bool transposed, const T* x, T* y, i64 size)
-    {
-        a_.multiply(transposed ? VOK_SPARSE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE, x, y);
-        if (scale != 1) core::scal(size, scale, y, 1);
-    }
-
-    const Matrix<T>& a_;
-    const bool transposed_;
-};
-
-Array<double> lengths_of(const Array<i64>& row_of_entry, i64 rows)
-{
-    Array<double> lengths(size_t(rows), 0.0);
-    for (const i64 row : row_of_entry) ++lengths[size_t(row)];
-    return lengths;
-}
-
-// The columns that meet each other in these rows, counted anew in each row: what fills R.
-double neighbours(const Array<double>& lengths)
-{
-    return std::inner_product(lengths.begin(), lengths.end(), lengths.begin(), 0.0);
-}
-
-struct Shape {
-    double norm;      // a bound that it mostly comes near
-    bool transposed;  // whether C = A^T
-
-    template <class T> Shape(const Matrix<T>& a, Kind side)
-    {
-        const Entries<T> entries = a.entries();
-        Array<double> rows(size_t(a.rows), 0.0), columns(size_t(a.cols), 0.0);
-        for (size_t k = 0; k < entries.value.size(); ++k) {
-            rows[size_t(entries.row[k])] += std::abs(double(entries.value[k]));
-            columns[size_t(entries.column[k])] += std::abs(double(entries.value[k]));
-        }
-        for (const auto& sums : {rows, columns})
-            require(std::ranges::all_of(sums, [](double sum) { return std::isfinite(sum); }));
-        norm = std::sqrt(*std::ranges::max_element(rows)) * std::sqrt(*std::ranges::max_element(columns));
-
-        // Left vectors come at once from the transpose, but a long row fills R.
-        const Array<double> plain = lengths_of(entries.row, a.rows), other = lengths_of(entries.column, a.cols);
-        const double left_pays = side == Kind::left_gram ? much_more : 1 / much_more;
-        transposed = a.rows < a.cols || (a.rows == a.cols && neighbours(other) < left_pays * neighbours(plain));
-    }
-};
-
-// inv(R)^T for  [C; d I] P = Q R:  its singular values are 1 / sqrt(s^2 + d^2), and its right vectors those of C.
-template <class T> class InverseFactor final : public Map<T> {
-public:
-    InverseFactor(Entries<T> a, const Tall<T>& c, bool transposed) : Map<T>(c.cols, c.cols)
-    {
-        if (transposed) a.row.swap(a.column);
-        const i64 count = i64(a.row.size());
-        pattern_.width = c.cols;
-        Array<i64> order;
-        solver::list_by_key(
-            count, c.rows, [&](i64 k) { return a.row[size_t(k)]; }, pattern_.start, order);
-        for (const i64 k : order) {
-            pattern_.column.push_back(a.column[size_t(k)]);
-            values_.push_back(a.value[size_t(k)] * c.scale);
-        }
-        for (i64 j = 0; j < c.cols; ++j) {
-            pattern_.column.push_back(j);
-            pattern_.start.push_back(count + j + 1);
-        }
-        values_.resize(size_t(count + c.cols), shift<T>);
-        pattern_.first_value.assign(pattern_.start.begin(), pattern_.start.end() - 1);
-
-        const Array<double> lengths = lengths_of(a.row, c.rows);
-        // The analysis lists the columns that share a row.
-        listed_ = std::min(neighbours(lengths), double(c.cols) * double(c.cols));
-        // The columns of the longest row meet in one front, and mostly half of those that hold together.
-        least_front_ = std::max(*std::ranges::max_element(lengths), double(qr::widest_level(pattern_)) / 2);
-    }
-
-    // Of the factorization: a guess from below, until fits_into_memory() has found out more.
-    double operations() const { return factorization_ ? factorization_->operations() : std::pow(least_front_, 3); }
-
-    bool fits_into_memory()
-    {
-        if (!factorization_ && std::max(listed_, least_front_ * least_front_ / 2) < most_numbers())
-            factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern_)));
-        return factorization_ && double(factorization_->kept_numbers()) < most_numbers();
-    }
-
-    void factorize()
-    {
-        factorization_->factorize(values_.data(), false);
-        values_ = {};
-    }
-
-    void multiply(const T* x, T* y) override
-    {
-        const Array<i64>& order = factorization_->column_order();
-        for (i64 j = 0; j < this->cols; ++j) y[j] = x[order[size_t(j)]];
-        factorization_->solve_with_r_transposed(y, room_);
-    }
-
-    void multiply_transposed(const T* y, T* x) override
-    {
-        const Array<i64>& order = factorization_->column_order();
-        Array<T> solution(y, y + this->rows);
-        factorization_->solve_with_r(solution.data(), room_);
-        for (i64 j = 0; j < this->cols; ++j) x[order[size_t(j)]] = solution[size_t(j)];
-    }
-
-    T size_behind(T value) const override { return value * value; }
-
-    // Takes from u, a vector with the rows of C, all that it has of the columns of Q beyond these shares. An inverse of
-    // C^T C would do the same, but blows up rounding errors along null vectors.
-    void take_range_from(T* u, const T* shares, i64 rows) const
-    {
-        Array<T> part(size_t(rows + this->cols), T(0));
-        std::copy_n(u, rows, part.data());
-        Array<T> others = factorization_->shares_of_q(part.data());
-        core::axpy(this->cols, T(-1), shares, 1, others.data(), 1);
-        factorization_->combine_q(others.data(), part.data());
-        core::axpy(rows, T(-1), part.data(), 1, u, 1);
-    }
-
-private:
-    // A third of the machine's memory: while it factors, the fronts need room as well.
-    static double most_numbers()
-    {
-        return double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)) / 3 / sizeof(T);
-    }
-
-    qr::Rows pattern_;
-    double listed_, least_front_;
-    std::unique_ptr<qr::Factorization<T>> factorization_;
-    Array<T> values_, room_;
-};
-
-// M^T M without the singular vectors of M that have been found.
-template <class T> class Squares final : public Halves<T> {
-public:
-    explicit Squares(Map<T>& m) : m_(m), left_{m.rows}, right_{m.cols}, image_(size_t(m.rows)) {}
-
-    void solve_upper(T* columns, i64 count) override
-    {
-        for (i64 i = 0; i < count; ++i) apply(columns + i * m_.cols);
-    }
-    void solve_lower(T*, i64) override {}
-    T rounding_errors(T square) const override
-    {
-        const T value = std::sqrt(std::max(square, T(0)));
-        return epsilon<T> * m_.size_behind(value) * value;
-    }
-
-    // Another product frees a vector of smaller squares, unless it is nothing but rounding errors.
-    void add(const T* x, T square)
-    {
-        Array<T> vector(x, x + m_.cols);
-        right_.take_from(vector.data());
-        normalize(vector.data(), m_.cols);
-        for (int pass = 0; pass < 2 && rounding_errors(square) < square / 10; ++pass) {
-            apply(vector.data());
-            normalize(vector.data(), m_.cols);
-        }
-        m_.multiply(vector.data(), image_.data());
-        left_.take_from(image_.data());
-        normalize(image_.data(), m_.rows);
-        left_.add(image_.data());
-        right_.add(vector.data());
-    }
-
-    const Subspace<T>& found() const { return right_; }
-
-private:
-    // Rounding errors along those that were found would grow, so they are taken out at once.
-    void apply(T* x)
-    {
-        right_.take_from(x);
-        m_.multiply(x, image_.data());
-        left_.take_from(image_.data());
-        m_.multiply_transposed(image_.data(), x);
-        right_.take_from(x);
-    }
-
-    Map<T>& m_;
-    Subspace<T> left_, right_;
-    Array<T> image_;
-};
-
-template <class T> T power_of_2_near_inverse(T norm)
-{
-    return norm > 0 ? std::ldexp(T(1), std::min(-std::ilogb(norm), std::numeric_limits<T>::max_exponent - 1)) : T(1);
-}
 
 template <class T> class SingularSearch {
 public:
@@ -300,20 +44,20 @@ public:
     {
         Pairs<T> pairs;
         if (request_.largest)
-            pairs.outcome = search(c_, 0);
-        else if (!converges_by_products(std::max(few_restarts, affordable_restarts()))) {
+            pairs.outcome = search(c_, 0, std::numeric_limits<T>::infinity());
+        else if (!takes_empty_columns() && !converges_by_products(std::max(few_restarts, affordable_restarts()))) {
             if (exceeds_limit() || !inverse().fits_into_memory()) return {};
             if (!converges_by_products(affordable_restarts())) {
                 if (exceeds_limit()) return {};
-                pairs.outcome = search(factorized(), spare_digits);
+                pairs.outcome = search(factorized(), spare_digits, 1 / (2 * shift<T> * shift<T>));
             }
         }
         find_values();
         const bool change = request_.vectors && side_ != solved_;
-        if (change && needs_factor_for_images() && !inverse().fits_into_memory()) return {};
         // To the residuals, those that are nothing but rounding are zeros.
         for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
-        pairs.vectors = change ? other_side() : std::move(vectors_);
+        pairs.vectors = change ? other_side(pairs.outcome) : std::move(vectors_);
+        if (change && pairs.vectors.empty()) return {};
         Operator<T> op(change ? side_ : solved_, a_, c_.scale);
         Request request = request_;
         request.largest = false;
@@ -327,6 +71,15 @@ public:
     }
 
 private:
+    // As zeros. False if these are too few.
+    bool takes_empty_columns()
+    {
+        if (i64(shape_.empty.size()) < request_.count) return false;
+        vectors_.assign(size_t(c_.cols * request_.count), T(0));
+        for (i64 i = 0; i < request_.count; ++i) vectors_[size_t(i * c_.cols + shape_.empty[size_t(i)])] = 1;
+        return true;
+    }
+
     InverseFactor<T>& inverse()
     {
         if (!inverse_) inverse_.emplace(a_.entries(), c_, shape_.transposed);
@@ -367,13 +120,47 @@ private:
         Operator<T> op(solved_, a_, c_.scale);
         Pairs<T> pairs = solve_by_krylov(op, request);
         vectors_ = std::move(pairs.vectors);
-        return pairs.outcome == VOK_EV_CONVERGED && pairs.values[0] > T(least_square_by_products) * pairs.norm;
+        if (pairs.outcome != VOK_EV_CONVERGED) return false;
+        const T least = T(least_value_by_products) * std::sqrt(pairs.norm);
+        return pairs.values[0] > least * least || refines(least, request.limit * request.basis_size(c_.cols));
+    }
+
+    // Small squares are rounding errors, and their vectors have some of other values'. Steps of inverse iteration take
+    // these out, until they change nothing.
+    bool refines(T least, i64 most_products)
+    {
+        const i64 m = c_.rows, n = c_.cols;
+        Array<T> image(static_cast<size_t>(m)), change(static_cast<size_t>(n));
+        for (int step = 0; step < most_refinements; ++step) {
+            find_values();
+            const OtherImages<T> others(c_, vectors_);
+            T largest = 0;
+            for (i64 i = 0; i < request_.count && values_[size_t(i)] < least; ++i) {
+                c_.multiply(vectors_.data() + i * n, image.data());
+                std::ranges::fill(change, T(0));
+                if (!others.take_from(image.data(), change.data(), most_products)) return false;
+                core::axpy(n, T(1), change.data(), 1, vectors_.data() + i * n, 1);
+                largest = std::max(largest, length_of(change.data(), n));
+            }
+            if (largest <= T(request_.tolerance())) return are_complete();
+        }
+        return false;
+    }
+
+    // Products can't tell values apart whose squares are rounding errors. Copies of the smaller ones may then be
+    // missing among several, unless all are zeros or the last one is larger.
+    bool are_complete()
+    {
+        find_values();
+        return request_.count == 1 || values_.back() <= zero<T> || values_.back() > T(least_distinct_value);
     }
 
     // The largest squares drown others in their rounding errors. These are found next, without the former.
-    i64 search(Map<T>& map, i64 more_digits)
+    i64 search(Map<T>& map, i64 more_digits, T square_of_zero)
     {
         Squares<T> squares(map);
+        Random random = Random::normal();
+        while (squares.found().size() < request_.count && squares.add_dwarfing(square_of_zero, random)) continue;
         Request request = request_for_search();
         request.largest = true;
         request.digits += more_digits;
@@ -421,33 +208,31 @@ private:
         vectors_ = std::move(turned);
     }
 
-    // The images C v, the most accurate one first. That of a zero is nothing but rounding errors, and mostly gives way
-    // to a random vector.
-    Array<T> other_side()
-    {
-        const i64 k = request_.count, m = c_.rows;
-        Subspace<T> images{m};
-        const Array<T> shares = needs_factor_for_images() ? shares_of_images() : Array<T>();
-        Array<T> image(static_cast<size_t>(m));
-        for (i64 i = k - 1; i >= 0; --i) {
-            c_.multiply(vectors_.data() + i * c_.cols, image.data());
-            normalize(image.data(), m);
-            const T* const share = shares.empty() ? nullptr : shares.data() + i * c_.cols;
-            for (int tries = 0; values_[0] < T(least_value_of_image) && tries < most_tries; ++tries) {
-                if (correct(image.data(), share, images)) break;
-                random_.fill(image.data(), m);
-                normalize(image.data(), m);
-            }
-            images.add(image.data());
-        }
-        orthonormalize(images.vectors.data(), m, k);
-        reverse_columns(images.vectors.data(), m, k);
-        return std::move(images.vectors);
-    }
-
     // Rounding gives an image of other values' vectors. What belongs to larger values matters: beside the largest ones
-    // that is known, else only a factor tells.
-    bool needs_factor_for_images() const { return !request_.largest && values_[0] < T(least_value_of_image); }
+    // that is known, else the factor tells, or products that have found the smallest ones by themselves. None if the
+    // factor is needed and too large.
+    Array<T> other_side(i64& outcome)
+    {
+        const bool by_factor = is_factorized_ && values_[0] < T(least_value_of_image), largest = request_.largest;
+        const Array<T> shares = by_factor ? shares_of_images() : Array<T>();
+        // Steps take far less time than those that keep a basis orthogonal.
+        const bool by_steps = !by_factor && !largest && values_[0] < T(least_value_of_image);
+        const double restarts = by_steps ? double(std::max(few_restarts, affordable_restarts())) : 0;
+        const i64 most_steps = i64(much_more * restarts) * request_.basis_size(c_.cols);
+        Images<T> images(c_, vectors_);
+        const bool found = images.form(values_, largest, [&](T* u, i64 i) {
+            if (!by_factor) return largest || images.others().take_from(u, nullptr, most_steps);
+            factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
+            return true;
+        });
+        if (!found && !largest && !by_factor) {
+            if (!inverse().fits_into_memory()) return {};
+            factorized();
+            return other_side(outcome);
+        }
+        if (!found) outcome = VOK_EV_STAGNATED;
+        return std::move(images.vectors());
+    }
 
     // What the images have of the columns of Q. The smallest value's has least rounding errors, so it comes first.
     Array<T> shares_of_images()
@@ -467,18 +252,6 @@ private:
         return std::move(shares.vectors);
     }
 
-    // Takes what belongs to other values out of the unit vector u. False if next to nothing is left of it.
-    bool correct(T* u, const T* share, const Subspace<T>& others)
-    {
-        for (int pass = 0; pass < corrections; ++pass) {
-            if (share) factorized().take_range_from(u, share, c_.rows);
-            others.take_from(u);
-            if (!(length_of(u, c_.rows) > least_part)) return false;
-            normalize(u, c_.rows);
-        }
-        return true;
-    }
-
     const Matrix<T>& a_;
     const Request& request_;
     const Kind side_;
@@ -489,73 +262,7 @@ private:
     bool is_factorized_ = false;
     i64 restarts_tried_ = 0;
     Array<T> values_, vectors_;
-    Random random_ = Random::normal();
 };
-
-template <class T> Pairs<T> solve_by_products(Operator<T> op, const Request& request)
-{
-    return in_enough_precision(request.by_krylov ? solve_by_krylov(op, request) : solve_by_feast(op, request), request);
-}
-
-// |A^T u - value v| for the unit vector u, the image of the singular vector v: whatever rounding gave u of other
-// singular vectors comes back beside v.
-template <class T> T defect_of(const Array<T>& u, const Array<T>& v, T value, const Matrix<T>& a, i32 operation)
-{
-    Array<T> back(v.size());
-    a.multiply(operation == VOK_SPARSE_TRANSPOSE ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE, u.data(),
-               back.data());
-    for (size_t i = 0; i < v.size(); ++i) back[i] -= value * v[i];
-    return length_of(back.data(), i64(back.size()));
-}
-
-// Replaces the smallest singular vectors of the shorter side by those of the longer one: their images. A vector that
-// the larger Gram operator takes to 0 has the defect `value`; where an image has more, it is mostly noise, and such a
-// vector does better.
-template <class T> void change_side(Pairs<T>& pairs, const Operator<T>& op, Request request)
-{
-    const Matrix<T>& a = op.a;
-    const i64 count = i64(pairs.values.size()), shorter = std::min(a.rows, a.cols), longer = std::max(a.rows, a.cols);
-    const i32 operation = op.kind == Kind::left_gram ? VOK_SPARSE_NON_TRANSPOSE : VOK_SPARSE_TRANSPOSE;
-    // The largest value comes first, because it has the most accurate image.
-    Array<T> images(size_t(longer * count)), image(static_cast<size_t>(longer)), vector(static_cast<size_t>(shorter));
-    Array<T*> lost;
-    const double zero = noise * epsilon<T> * pairs.norm;
-    for (i64 i = 0; i < count; ++i) {
-        std::copy_n(pairs.vectors.data() + i * shorter, shorter, vector.data());
-        a.multiply(operation, vector.data(), image.data());
-        const T value = length_of(image.data(), longer);
-        normalize(image.data(), longer);
-        T* const place = images.data() + (count - 1 - i) * longer;
-        std::ranges::copy(image, place);
-        if (!(value > 0 && defect_of(image, vector, value, a, operation) <= value)) lost.push_back(place);
-    }
-    if (!lost.empty() && request.limit > 0) {
-        request.count = i64(lost.size());
-        request.by_krylov = request.absolute = true;
-        request.true_residuals = false;
-        request.basis = 0;
-        request.limit = restarts_for_null_vectors;
-        request.digits = zero > 0 ? i64(std::ceil(1 - std::log10(zero))) : 0;
-        const Pairs<T> null = solve_by_products(op, request);
-        for (size_t i = 0; i < lost.size(); ++i) std::copy_n(null.vectors.data() + i64(i) * longer, longer, lost[i]);
-    }
-    orthonormalize(images.data(), longer, count);
-    reverse_columns(images.data(), longer, count);
-    pairs.vectors = std::move(images);
-}
-
-// For most matrices 1.
-template <class T> T gram_scale(const Matrix<T>& a)
-{
-    constexpr int safe = std::numeric_limits<T>::max_exponent / 4;
-    Array<T> x(static_cast<size_t>(a.cols)), image(static_cast<size_t>(a.rows));
-    Random::uniform().fill(x.data(), a.cols);
-    normalize(x.data(), a.cols);
-    a.multiply(VOK_SPARSE_NON_TRANSPOSE, x.data(), image.data());
-    const T length = length_of(image.data(), a.rows);
-    if (!(length > 0 && std::isfinite(length)) || std::abs(std::ilogb(length)) < safe) return 1;
-    return std::ldexp(T(1), std::min(-std::ilogb(length), std::numeric_limits<T>::max_exponent - 1));
-}
 
 }  // namespace
 
@@ -570,19 +277,7 @@ template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const 
         }
         if (!pairs.values.empty()) return in_enough_precision(std::move(pairs), request);
     }
-
-    // The smallest eigenvalues of the larger Gram operator are zeros that are no singular values.
-    const Kind solved = request.largest || a.rows == a.cols ? side : smaller_gram(a);
-    const T scale = gram_scale(a);
-    Pairs<T> pairs = solve_by_products(Operator<T>(solved, a, scale), request);
-    if (solved != side && request.vectors) change_side(pairs, Operator<T>(side, a, scale), request);
-    for (T& value : pairs.values) {
-        require(value >= -most_negative_square * std::max(pairs.norm, T(1)));
-        value = std::sqrt(std::max(value, T(0))) / scale;
-    }
-    for (T& residual : pairs.residuals)
-        if (request.absolute) residual = residual / scale / scale;
-    return pairs;
+    return singular_pairs_by_products(a, side, request);
 }
 
 template Pairs<float> singular_pairs(const Matrix<float>&, Kind, const Request&);
