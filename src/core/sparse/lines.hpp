@@ -22,21 +22,14 @@ template <class I> i64 count_entries(const I* starts, const I* ends, i64 lines)
     return entries;
 }
 
-// Lines that are looked at in no time beside any use of them.
-constexpr i64 few_lines = 4096;
-
 // Whether lines have entries in front of the arrays, as where these count from 0 and the caller says 1. The other way
-// round, they can't be told from some of the lines of a larger matrix. Of many lines, the first ones with entries tell.
+// round, they can't be told from some of the lines of a larger matrix.
 template <class I> bool starts_too_early(i64 base, const I* starts, const I* ends, i64 lines)
 {
     if (lines < 1) return false;
     if (ends == starts + 1) return starts[0] < base && starts[0] < starts[lines];
-    I filled = 0, early = 0;
-    for (i64 first = 0; first < lines && !filled; first += few_lines)
-        for (i64 line = first; line < std::min(first + few_lines, lines); ++line) {
-            filled |= I(starts[line] < ends[line]);
-            early |= I(starts[line] < ends[line]) & I(starts[line] < I(base));
-        }
+    I early = 0;
+    for (i64 line = 0; line < lines; ++line) early |= I(starts[line] < ends[line]) & I(starts[line] < I(base));
     return early;
 }
 
@@ -69,37 +62,31 @@ public:
     // Of the lines in front of one.
     i64 before(i64 line) const
     {
-        return line + (group_ ? before_group_[size_t(line / group_)] : i64(starts_[line]) - starts_[0]);
+        if (!group_) return line + i64(starts_[line]) - starts_[0];
+        const size_t group = size_t(line / group_);
+        const i64 inside = std::abs(i64(starts_[line]) - starts_[line / group_ * group_]);
+        return line + before_group_[group] + std::min(inside, before_group_[group + 1] - before_group_[group]);
     }
 
 private:
-    static constexpr i64 most_groups = 256, least_to_cut = 10'000;
+    static constexpr i64 most_groups = 256, least_group = 16;
 
-    // Lines that may lie anywhere are counted in groups. Of many lines, a group that starts about as far in front of
-    // the next one as others do isn't counted: that would take longer than a thread's part of a product.
+    // Lines that may lie anywhere are counted in groups.
     void count(const I* ends, i64 lines)
     {
-        const I* const starts = starts_;
-        if (lines <= few_lines) {
-            total_ = count_entries(starts, ends, lines) + lines;
-            if (total_ < least_to_cut) return;
+        group_ = std::max(ceil_div(lines, most_groups), least_group);
+        i64 entries = 0, group = 0;
+        for (i64 first = 0; first < lines; first += group_) {
+            before_group_[size_t(group++)] = entries;
+            entries += count_entries(starts_ + first, ends + first, std::min(group_, lines - first));
         }
-        group_ = ceil_div(lines, most_groups);
-        const i64 usual = 2 * std::abs(i64(ends[lines - 1]) - starts[0]) / most_groups;
-        i64 entries = 0;
-        for (i64 first = 0, group = 0; first < lines; first += group_, ++group) {
-            before_group_[size_t(group)] = entries;
-            const i64 last = std::min(first + group_, lines);
-            const i64 distance = i64(last < lines ? starts[last] : ends[lines - 1]) - starts[first];
-            const bool is_usual = lines > few_lines && distance >= 0 && distance <= usual;
-            entries += is_usual ? distance : count_entries(starts + first, ends + first, last - first);
-        }
+        before_group_[size_t(group)] = entries;
         total_ = entries + lines;
     }
 
     const I* starts_;
     i64 total_, group_ = 0;
-    std::array<i64, most_groups> before_group_;
+    std::array<i64, most_groups + 1> before_group_;
 };
 
 }  // namespace vok::core::sparse

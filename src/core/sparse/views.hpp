@@ -16,7 +16,6 @@
 #include <complex>
 
 #include "core/sparse/dense.hpp"
-#include "core/sparse/lines.hpp"
 
 namespace vok::core::sparse {
 

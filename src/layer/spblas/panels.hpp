@@ -10,6 +10,7 @@
 #include "common/buffer.hpp"
 #include "common/scratch.hpp"
 #include "common/split.hpp"
+#include "core/sparse/lines.hpp"
 #include "core/sparse/row_products.hpp"
 
 namespace vok::spblas {
@@ -80,7 +81,7 @@ template <class View, class T> Panels choose_panels(const View& a, const Operand
     const i64 uses = entries * height / std::max<i64>(a.columns, 1);  // of each row of B
     if (uses < 1 || entries * height * height * to.n < least_terms) return whole;
     // Threads have a cache each, which together hold more, and a copy must go from one to the others.
-    constexpr i64 cache_of_thread = 3 << 20, many_uses = 64;
+    constexpr i64 cache_of_thread = 3 << 20, many_uses = 10;
     if (threads > 1 && uses < many_uses && a.columns * to.n * i64(sizeof(T)) < threads * cache_of_thread) return whole;
     const bool scattered = a.columns * widest_panel<T> * i64(sizeof(T)) > cached_panel_bytes && is_scattered(a);
     const i64 most = scattered ? most_panel_bytes : cached_panel_bytes;
