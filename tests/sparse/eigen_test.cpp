@@ -194,6 +194,13 @@ TEST(Eigenvalues, AllCopiesOfMultipleValues)
             for (const i64 k0 : {1, 3, 5})
                 for (const char which : {'S', 'L'}) check(problem, {.which = which, .k0 = k0, .method = method});
     for (const i64 method : methods) check(diagonal(values), {.k0 = 5, .method = method, .side = 'R'});
+
+    // More than half of a basis holds.
+    std::vector<double> zeros(400);
+    for (size_t i = 200; i < zeros.size(); ++i) zeros[i] = 2 + double(i) / 100;
+    const Result result = solve(diagonal(zeros), {.k0 = 205, .side = 'R', .pm = {{VOK_EV_VECTORS, 0}}});
+    ASSERT_EQ(result.status, VOK_SPARSE_SUCCESS);
+    expect_near(result.e, {zeros.begin(), zeros.begin() + 205}, 1e-6);
 }
 
 // The estimated count leaps past the target at the end of the spectrum, and the interval ends inside the cluster.

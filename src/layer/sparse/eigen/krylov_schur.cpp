@@ -93,7 +93,8 @@ private:
 
     void restart(i64 converged)
     {
-        kept_ = std::min(std::max(columns_ / 2, converged) + std::max<i64>(converged / 2, 1), columns_ - 2);
+        // All wanted pairs stay: the locked ones are known by their place.
+        kept_ = std::min(std::max({columns_ / 2, converged, k_}) + std::max<i64>(converged / 2, 1), columns_ - 2);
         if (op_.is_pencil()) require(basis_.h.bring_forward(kept_));
         kept_ += basis_.h.is_pair(kept_);
         basis_.compress(kept_, false);

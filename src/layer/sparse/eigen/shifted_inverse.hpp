@@ -53,7 +53,7 @@ private:
     static constexpr double close_share = 0.5;
     // The first shift where A isn't definite, as a share of its usual row, and the factor between it and the next.
     static constexpr double first_distance = 1e-8, next_distance = 100;
-    // A shift where B outweighs A, and shows whether it is definite.
+    // A shift where B outweighs A, and shows whether it is definite, but for parts below the inverse of this.
     static constexpr double far_distance = 1e6;
 
     // Brings the usual row near 1.
