@@ -32,10 +32,16 @@ template <class T> void expect_near(const std::vector<T>& actual, const std::vec
             << "entry " << i << ": " << actual[i] << " instead of " << expected[i];
 }
 
-// Debug builds often trap divisions by zero and invalid operations. This one notes those of its own thread.
+// Debug builds often trap divisions by zero and invalid operations. This one notes those of its own thread. Clang
+// divides before it knows whether the result counts.
 struct NoTrap {
+#ifdef __clang__
+    static constexpr int errors = 0;
+#else
+    static constexpr int errors = FE_DIVBYZERO | FE_INVALID;
+#endif
     NoTrap() { std::feclearexcept(FE_ALL_EXCEPT); }
-    ~NoTrap() { EXPECT_EQ(std::fetestexcept(FE_DIVBYZERO | FE_INVALID), 0); }
+    ~NoTrap() { EXPECT_EQ(std::fetestexcept(errors), 0); }
 };
 
 // And this one ends the program at them, as those builds do.

@@ -118,7 +118,8 @@ TYPED_TEST(DivideAndConquer, MultipliesTheMatrixThatItIsGiven)
 {
     using T = TypeParam;
     const i64 n = 90, rows = 200;
-    const auto e = random_values<Real<T>>(n), q = random_values<T>(rows * n);
+    const auto e = random_values<Real<T>>(n);
+    const auto q = random_values<T>(rows * n);
     auto d = random_values<Real<T>>(n, 2), same = d;
     auto v = unit_matrix<T>(n), product = q, expected = q;
     ASSERT_EQ(divide_and_conquer(n, n, d, e, v), 0);
