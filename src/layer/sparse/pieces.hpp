@@ -40,9 +40,8 @@ template <class I> Cuts cut_lines(const FormatRecord<I>& record, i64 lines)
     Cuts cuts(size_t(pieces) + 1, lines);
     cuts[0] = 0;
     for (size_t piece = 1; piece < size_t(pieces); ++piece)
-        cuts[piece] =
-            std::max(cuts[piece - 1], core::sparse::first_behind(work.total() / pieces * i64(piece), lines,
-                                                                 [&](i64 line) { return work.before(line); }));
+        cuts[piece] = core::sparse::first_behind(work.total() / pieces * i64(piece), lines,
+                                                 [&](i64 line) { return work.before(line); });
     return cuts;
 }
 

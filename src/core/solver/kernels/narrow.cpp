@@ -46,9 +46,6 @@ template <class R> struct NarrowLanes {
 };
 
 }  // namespace
-
-extern const AllPanelKernels wide_panel_kernels;
-
 }  // namespace vok::solver
 
 const void* vok_pds_panel_kernels()

@@ -5,6 +5,9 @@
 #include "core/solver/kernels/tiles.hpp"
 
 namespace vok::solver {
+
+extern const AllPanelKernels wide_panel_kernels;  // for processors with vectors of 64 bytes
+
 namespace {
 
 // Cholesky's method goes through a diagonal block in steps of so many columns.

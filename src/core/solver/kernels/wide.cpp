@@ -29,7 +29,6 @@ template <class R> struct WideLanes {
 
 }  // namespace
 
-extern const AllPanelKernels wide_panel_kernels;
 constinit const AllPanelKernels wide_panel_kernels = kernel_table<WideLanes>();
 
 }  // namespace vok::solver

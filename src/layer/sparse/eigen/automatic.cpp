@@ -1,8 +1,6 @@
 // The automatic choice for eigenvalues. Krylov-Schur on products with A comes first, for the largest values with some
 // restarts, for the smallest with as many as take the time of a factorization. What it doesn't find then, it finds with
 // the inverse of A - s B, unless the factor is too large for the memory or B indefinite: then it goes on with products.
-#include <unistd.h>
-
 #include <numeric>
 #include <utility>
 
@@ -21,10 +19,7 @@ constexpr i64 least_restarts = 10;
 constexpr double speed_of_factor = 10;
 constexpr double share_of_memory = 0.5;
 
-bool fits_memory(double bytes)
-{
-    return bytes < share_of_memory * double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE));
-}
+bool fits_memory(double bytes) { return bytes < share_of_memory * bytes_of_machine(); }
 
 // Whether the matrix has small separators: a search from neighbour to neighbour, through all its parts.
 template <class T> bool has_small_separators(const Triangle<T>& upper)

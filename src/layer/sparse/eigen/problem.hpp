@@ -1,6 +1,7 @@
 // What the methods get and give: an operator, a request, and eigenpairs.
 #pragma once
 
+#include <unistd.h>
 #include <vok/core_blas.h>
 #include <vok/sparse_eigen.h>
 
@@ -12,6 +13,9 @@
 namespace vok::sparse::eigen {
 
 template <class T> constexpr T epsilon = std::numeric_limits<T>::epsilon();
+
+// The memory that it has.
+inline double bytes_of_machine() { return double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)); }
 
 enum class Kind { matrix, pencil, left_gram, right_gram, inverse };
 

@@ -2,8 +2,6 @@
 // and the squares of either.
 #pragma once
 
-#include <unistd.h>
-
 #include "core/sparse/qr/widest_level.hpp"
 #include "layer/blas/threaded.hpp"
 #include "layer/sparse/eigen/problem.hpp"
@@ -201,10 +199,7 @@ public:
 
 private:
     // A third of the machine's memory: while it factors, the fronts need room as well.
-    static double most_numbers()
-    {
-        return double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)) / 3 / sizeof(T);
-    }
+    static double most_numbers() { return bytes_of_machine() / 3 / sizeof(T); }
 
     qr::Rows pattern_;
     double listed_, least_front_;
