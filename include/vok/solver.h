@@ -41,18 +41,21 @@
  * a name are ignored, and those marked A are fixed by the analysis.
  *
  * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR,
- * with 0 in VOK_PDS_FAILING_ROW, if the error of a column stays above 128 epsilons and above the VOK_PDS_TOLERANCE
- * asked for. The error of a column is the largest |r| / (|A| |x| + |b|) of its rows, without
+ * with 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Where no pivots were replaced, it is good if
+ * the largest |r| / (|A| |x| + |b|) of its rows is at most 128 epsilons, or the VOK_PDS_TOLERANCE asked for, and b is at
+ * least an eighth of a rounding error of |A| |x|. Or else if, for equations that are connected,
  *
- *   those whose |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's
- *   equations connect were as large as the largest of them, as given or in the units of the scaling, whichever is less
- *   (a hundredth of an epsilon where there is no scaling and pivots were replaced);
- *   those with half of all digits right, also beside the largest |b| that the equations connect, if their matrix is
- *   singular but for rounding: it may have made equations that follow from each other contradict each other.
+ *   the next correction would change x by less than a tenth, and rounding errors in the entries of A by less than four
+ *   times its size; or
+ *   they contradict each other only a little, as rounding may have made them do: each |r| is at most 128 epsilons of
+ *   |A| |x| + |b|, and 1e-5 of the largest |b| (3e-3 in single precision).
  *
- * Nor is x a solution if it is so large that, for equations that are connected, all of b is less than one rounding
- * error of |A| |x|, with all unknowns as large as the largest in the units of the scaling. Where plain refinement is
- * content, this is only asked if all of b is less than an eighth of a rounding error of the largest |A| |x|.
+ * Where pivots were replaced, x must also leave no more than half of all digits of b. If it does, the matrix is factored
+ * once more, with all its pivots as they are, and the above decides. That takes as long as the first factorization, and
+ * as much memory until the values change; other solves use it again. If it finds no good solution, or in a cluster,
+ * where it isn't tried, the first one still counts if b is more than 100 rounding errors of |A| |x| and each |r| may be
+ * rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large
+ * as the largest of them, as given or in the units of the scaling, whichever is less.
  *
  * VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is almost 0 somewhere.
  *
@@ -62,10 +65,9 @@
  * If pivots were replaced then, the matrix may be singular: a boundary condition is missing, a pressure or a voltage
  * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an unknown:
  * in a closed box, nothing may be left of b near a steady state but rounding errors, which contradict each other. A
- * regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; if its values have changed so
- * much since the analysis that the matching is out of date, where a new analysis helps; or if its pivots are really as
- * small as rounding errors, where VOK_PDS_SMALL_PIVOTS = 15 or 16 helps, or double precision. Whoever wants the
- * solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS
+ * regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; or if its values have changed so
+ * much since the analysis that the matching is out of date, where a new analysis helps. Whoever wants the solution
+ * unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS
  * and VOK_PDS_BACKWARD_ERROR.
  *
  * Rounding can hide a singular matrix, mostly a large one: then no pivot is replaced, and a system without a solution

@@ -164,6 +164,106 @@ TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
     EXPECT_GT(noticed, 50);
 }
 
+// A random symmetric matrix, one row and column of which is there twice. Rounding errors hide that in few of them.
+TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
+{
+    int unnoticed = 0;
+    for (const int type : {VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL, VOK_PDS_REAL_INDEFINITE})
+        for (unsigned seed = 1; seed <= 100; ++seed) {
+            const i64 n = 4 + seed % 20;
+            std::mt19937 bits(seed);
+            const auto random = [&] { return std::ldexp(double(bits()), -32) - 0.5; };
+            std::vector<double> once(n * n);
+            for (i64 i = 0; i < n; ++i) {
+                once[i * n + i] = std::copysign(1, random()) + random();
+                for (const i64 j : {i64(bits() % n), i64(bits() % n)})
+                    if (j != i) once[i * n + j] = once[j * n + i] = random();
+            }
+            SparseMatrix a{type, decltype(a.rows)(n + 1)};
+            for (i64 i = 0; i <= n; ++i)
+                for (i64 j = type < 0 ? i : 0; j <= n; ++j)
+                    if (const double value = once[i % n * n + j % n]; value != 0) a.rows[i][j] = value;
+            Numbers b = right_sides(a);
+            b[n] = 1.1 * b[0];
+            SolverCaller solver;
+            solver.pass(a);
+            solver.pass(b);
+            unnoticed += solver.call(13) != VOK_PDS_SINGULAR;
+        }
+    EXPECT_LE(unnoticed, 3);
+}
+
+// Newton's step for a diode, at each node of which the potential, the electrons and the holes are unknown. Some of its
+// pivots are tiny and right.
+SparseMatrix diode_matrix(i64 nodes)
+{
+    const double doping = 1e18, intrinsic = 1e10, voltage = 0.0259, step = 1e-5, charge = 1.6e-19 / 1.04e-12 / voltage;
+    const auto bernoulli = [](double x) { return std::abs(x) < 1e-10 ? 1 - x / 2 : x / std::expm1(x); };
+    std::vector<double> potential(nodes), electrons(nodes), holes(nodes);
+    for (i64 i = 0; i < nodes; ++i) {
+        const bool is_p = i < nodes / 2;
+        potential[i] = std::asinh((is_p ? -doping : doping) / intrinsic / 2) - (is_p ? 5 / voltage : 0);
+        electrons[i] = is_p ? intrinsic * intrinsic / doping : doping;
+        holes[i] = is_p ? doping : intrinsic * intrinsic / doping;
+    }
+    SparseMatrix a{VOK_PDS_REAL_GENERAL, decltype(a.rows)(3 * nodes)};
+    const auto add = [&](i64 i, i64 j, double value) { a.rows[i][j] += value; };
+    for (const i64 end : {i64(0), nodes - 1})
+        for (i64 k = 0; k < 3; ++k) add(3 * end + k, 3 * end + k, 1);
+    for (i64 i = 1; i + 1 < nodes; ++i) {
+        const i64 p = 3 * i, n = p + 1, h = p + 2;
+        for (const i64 j : {i - 1, i + 1}) {
+            const double rise = potential[j] - potential[i], flow = 30 / step / step;
+            add(p, 3 * j, -1 / step / step);
+            add(p, p, 1 / step / step);
+            add(n, 3 * j + 1, -flow * bernoulli(-rise));
+            add(n, n, flow * bernoulli(rise));
+            add(h, 3 * j + 2, -flow * bernoulli(rise));
+            add(h, h, flow * bernoulli(-rise));
+            const double drift_n = flow / 2 * (electrons[i] + electrons[j]), drift_h = flow / 2 * (holes[i] + holes[j]);
+            add(n, 3 * j, drift_n);
+            add(n, p, -drift_n);
+            add(h, 3 * j, -drift_h);
+            add(h, p, drift_h);
+        }
+        add(p, n, charge);
+        add(p, h, -charge);
+        const double rate = 1e6 / (electrons[i] + holes[i] + 2 * intrinsic);
+        for (const i64 row : {n, h}) {
+            add(row, n, rate * holes[i]);
+            add(row, h, rate * electrons[i]);
+        }
+    }
+    return a;
+}
+
+TEST(JudgedSolve, SmallPivotsMayBeRight)
+{
+    const SparseMatrix a = diode_matrix(200);
+    SparseMatrix changed = a;
+    for (auto& row : changed.rows)
+        for (auto& [j, value] : row) value *= j % 3 == 0 ? 2 : 1;
+    Numbers b(a.n());
+    b[0] = 1;
+    for (const bool on_disk : {false, true}) {
+        SolverCaller solver;
+        solver.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
+        solver.pass(a);
+        solver.pass(b);
+        EXPECT_EQ(solver.call(13), 0);
+        EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 1);
+        EXPECT_LT(backward_error(a, solver.x, b), 1e-9);
+        const Numbers first = solver.x;
+        EXPECT_EQ(solver.call(33), 0);
+        EXPECT_EQ(solver.x, first);
+
+        solver.pass(changed);
+        EXPECT_EQ(solver.call(23), 0);
+        EXPECT_LT(backward_error(changed, solver.x, b), 1e-9);
+        EXPECT_NEAR(solver.x[0].real(), 0.5, 1e-12);
+    }
+}
+
 // Pivots as small as rounding errors may stay. Beside an x that they made huge, any residual looks small.
 TEST(JudgedSolve, AnAnswerToRoundingErrorsIsAnError)
 {
@@ -519,14 +619,16 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     EXPECT_EQ(plain.call(13), 0);
     EXPECT_LT(backward_error(waves, plain.x, plain.b), 1e-7);
 
-    // Without a scaling, the pivots beside a boundary by penalty look tiny, and all unknowns there become 0.
+    // Without a scaling, the pivots beside a boundary by penalty look tiny, and are replaced.
     SparseMatrix penalty = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 12, 12, -1);
     for (i64 i = 0; i < 12; ++i) penalty.set(i, i, 1e30);
     SolverCaller blocks;
     blocks.iparm[VOK_PDS_BLOCKS] = 3;
     blocks.pass(penalty);
     blocks.pass(penalty.times(right_sides(penalty)));
-    EXPECT_EQ(blocks.call(13), VOK_PDS_SINGULAR);
+    EXPECT_EQ(blocks.call(13), 0);
+    EXPECT_GT(blocks.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+    EXPECT_LT(largest_difference(blocks.x, right_sides(penalty)), 1e-10);
 
     // Nor do blocks have one, so that units hide what replaced pivots did.
     for (unsigned seed = 1; seed <= 100; ++seed) {

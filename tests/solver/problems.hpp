@@ -224,13 +224,14 @@ inline double residual(const SparseMatrix& a, const Numbers& x, const Numbers& b
            (largest_difference(a.times(x, operation, true), zero) + largest_difference(b, zero));
 }
 
-// max |r| / (|A| |x| + |b|) over the rows.
+// max |r| / (|A| |x| + |b|) over the rows where that isn't 0 / 0.
 inline double backward_error(const SparseMatrix& a, const Numbers& x, const Numbers& b, int operation = 0)
 {
     const Numbers image = a.times(x, operation), sizes = a.times(x, operation, true);
     double worst = 0;
     for (i64 i = 0; i < a.n(); ++i)
-        if (const double error = std::abs(image[i] - b[i]) / (sizes[i].real() + std::abs(b[i])); !(error <= worst))
+        if (const double size = sizes[i].real() + std::abs(b[i]), error = std::abs(image[i] - b[i]) / size;
+            size != 0 && !(error <= worst))
             worst = error;
     return worst;
 }

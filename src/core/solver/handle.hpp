@@ -145,6 +145,9 @@ template <class T, class I> struct FactorSlot {
     i64 failing_row = -1;         // of the factor, in scalars, where the matrix turned out not to be definite
     bool loaded = false;          // the panels hold the entries of A, and wait to be factored
 
+    // Once a solve asked for it: the factor of the same values that keeps small pivots, which this one replaced.
+    Array<FactorSlot> faithful;
+
     // With VOK_PDS_INVERT_BLOCKS: the inverses of the diagonal blocks as they were factored, one behind the other.
     Array<i64> inverse_start;
     Array<T> inverses;

@@ -104,8 +104,8 @@ private:
 // The system as the root judges it. The other ranks take part in what the root asks for, and pass null for its vectors.
 template <class T, class I> class SpreadSystem final : public solver::MeasuredSystem<T> {
 public:
-    SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values, i64 replaced)
-        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), nullptr, nullptr, replaced, false),
+    SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values, bool is_faithful)
+        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), nullptr, nullptr, is_faithful, false),
           path_(path),
           ranks_(path.ranks),
           values_(values),
@@ -240,7 +240,7 @@ template <class T, class I> void SpreadPath<T, I>::solve_whole_vectors()
     permute_solutions();
     if (!refines) return;
     work = {};
-    SpreadSystem<T, I> system(*this, slot().values, slot().counts.replaced);
+    SpreadSystem<T, I> system(*this, slot().values, slot().counts.replaced == 0);
     const i32 verdict = system.run([&] { return solver::refine_and_judge<T, I>(this->whole, system, nrhs, b, x); });
     if (over_b_at_last && solver::has_solution(verdict) && this->ranks.is_root())
         std::copy_n(x, this->whole.symbolic.order() * nrhs, b);

@@ -4,6 +4,7 @@
 
 #include "core/solver/partners.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
+#include "layer/solver/phases/faithful_factor.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
 #include "layer/solver/solve/judged_refinement.hpp"
 #include "layer/solver/solve/runners.hpp"
@@ -49,9 +50,9 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
 
 template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
-    explicit SystemOfSolver(Solver<T, I>& solver)
+    SystemOfSolver(Solver<T, I>& solver, bool is_faithful)
         : MeasuredSystem<T>(solver.symbolic.order(), scaling_of(solver, Side::unknowns), scaling_of(solver, Side::rows),
-                            solver.slot().counts.replaced, shares_columns(solver)),
+                            is_faithful, shares_columns(solver)),
           solver_(solver),
           a_(matrix_of(solver))
     {
@@ -82,6 +83,16 @@ private:
     }
     i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
     void join(Parts& parts) override { a_.join(parts); }
+    i32 with_faithful_factor(FunctionRef<void(MeasuredSystem<T>&)> visit) override
+    {
+        if (solver_.partners) return status::singular;
+        FaithfulFactor<T, I> factor(solver_);
+        const i32 provided = factor.provide();
+        if (provided != status::ok) return provided;
+        SystemOfSolver system(solver_, true);
+        visit(system);
+        return status::ok;
+    }
 
     Solver<T, I>& solver_;
     const SystemMatrix<T, I> a_;
@@ -90,7 +101,7 @@ private:
 template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)
 {
     return status_of([&] {
-        SystemOfSolver<T, I> system(solver);
+        SystemOfSolver<T, I> system(solver, solver.slot().counts.replaced == 0);
         return refine_and_judge<T, I>(solver, system, columns, b, x);
     });
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <random>
 
 #include "layer/solver/solve/gmres.hpp"
 #include "layer/solver/solve/system_parts.hpp"
@@ -9,9 +10,14 @@
 namespace vok::solver {
 
 template <class T> class HardColumn {
+    static constexpr bool is_single = sizeof(Real<T>) == 4;
+
 public:
+    static constexpr Real<T> half_of_digits = is_single ? 3.4e-4 : 1.5e-8;
+
     struct Outcome {
         i32 status = status::ok;
+        bool is_sure = true;  // else a faithful factor should be asked
         i64 steps = 0;
         double error = 0;
         bool defeated_gmres = false;  // which found no solution in as many steps as a cycle has
@@ -24,7 +30,7 @@ public:
           n_(system.n),
           parts_(parts),
           limit_(limit),
-          exact_sums_(exact_sums || is_single || system.replaced == 0),
+          exact_sums_(exact_sums || is_single || system.is_faithful),
           residual_(n_),
           bound_(n_)
     {
@@ -49,6 +55,7 @@ public:
         }
         outcome.error = error_;
         const bool is_solved = is_solution(b);
+        outcome.is_sure = system_.is_faithful || (is_solved && judge_by_rows(b, Leniency::none));
         outcome.defeated_gmres = !is_solved && outcome.steps >= Gmres<T>::most_steps;
         if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
@@ -58,9 +65,9 @@ public:
 
 private:
     static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
-    static constexpr bool is_single = sizeof(Real<T>) == 4;
     static constexpr Real<T> rounding_errors = 100 * epsilon;  // that a right solution may have
-    static constexpr Real<T> half_of_digits = is_single ? 3.4e-4 : 1.5e-8;
+    // Of b, by a good solution of equations that contradict each other.
+    static constexpr Real<T> most_left = is_single ? 3e-3 : 1e-5;
     // Where a solution underflows, its residual does so, too.
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
 
@@ -71,6 +78,7 @@ private:
     }
     void accept(const T* x, const T* b)
     {
+        x_ = x;
         error_ = fit_columns(n_, 1, bound_.data(), b, residual_.data(), underflow)[0].error;
         row_size_ = parts_.row_sizes(x, true);
         size_in_units_ = parts_.row_sizes(x, false);
@@ -149,21 +157,93 @@ private:
     double weight(i64 i) const { return system_.weights ? system_.weights[i] : 1; }
 
     // What follows is about x as it was measured last.
-    bool is_exact(const T* b) const { return error_ <= limit_ && parts_.outweighs_rounding(b, size_in_units_); }
+    bool is_exact(const T* b)
+    {
+        return error_ <= limit_ && (system_.is_faithful ? is_solution(b) : parts_.outweighs_rounding(b, size_in_units_));
+    }
 
     bool is_solution(const T* b)
     {
-        if (!verdict_) verdict_ = judge(b);
+        if (!verdict_)
+            verdict_ = system_.is_faithful ? judge_by_factor(b) : judge_by_rows(b, Leniency::full);
         return *verdict_;
     }
 
-    // Forgives rounding errors, once nothing more is gained.
-    bool judge(const T* b) const
+    // For each part, what x leaves of b beside the largest b, or what rounding errors could hide of it.
+    Array<Real<T>> shares_left(const T* b) const
     {
-        if (!parts_.outweighs_rounding(b, size_in_units_)) return false;
+        const Array<Real<T>> largest = parts_.largest_beside(b);
+        Array<Real<T>> left(parts_.count(), 0);
+        for (i64 i = 0; i < n_; ++i)
+            if (largest[i] > 0) {
+                Real<T>& share = left[parts_.of_row(i)];
+                share = worse(share, worse(std::abs(residual_[i]), epsilon * bound_[i]) / largest[i]);
+            }
+        return left;
+    }
+
+    // A faithful factor tells how far x is from the solution, and how far rounding errors in the entries of A may move
+    // that. Where they move it anywhere, b contradicts what follows from the equations, and x is good if its own error
+    // is small and it leaves little of b.
+    bool judge_by_factor(const T* b) const
+    {
+        const Array<Real<T>> left = shares_left(b);
+        const Real<T> forgiven = error_ <= limit_ ? most_left : Real<T>(0);
+        const auto leaves_little = [&](Real<T> share) { return share <= forgiven; };
+        if (std::ranges::all_of(left, leaves_little)) return true;
+
+        Array<T> errors(2 * n_), moves(errors.size());
+        std::minstd_rand bits;
+        std::uniform_real_distribution<Real<T>> share(-1, 1);
+        for (i64 i = 0; i < n_; ++i) {
+            errors[i] = residual_[i];
+            errors[n_ + i] = epsilon * bound_[i] * share(bits);
+        }
+        if (system_.correct(2, errors.data(), moves.data()) != status::ok) return false;
+        // Where pivots have grown out of nothing, no answer of the factor is worth anything.
+        Array<T> rest(n_);
+        Array<Real<T>> unused(n_);
+        system_.measure(1, moves.data(), residual_.data(), rest.data(), unused.data(), exact_sums_);
+        const Array<double> from = norms_of_parts(residual_), to = norms_of_parts(rest);
+        // In the units of the scaling, the largest unknowns may look small. So next to nothing is allowed there.
+        const auto is_close = [&](const Real<T>* units, Real<T> allowed) {
+            const Array<Real<T>> size = parts_.largest_unknowns(x_, units),
+                                 off = parts_.largest_unknowns(moves.data(), units),
+                                 unsure = parts_.largest_unknowns(moves.data() + n_, units);
+            for (i64 part = 0; part < parts_.count(); ++part)
+                if (!leaves_little(left[part]) &&
+                    !(to[part] <= from[part] / 2 && std::isfinite(size[part]) && off[part] < allowed * size[part] &&
+                      unsure[part] < 40 * allowed * size[part]))
+                    return false;
+            return true;
+        };
+        return is_close(nullptr, Real<T>(0.1)) || (system_.units && is_close(system_.units, rounding_errors));
+    }
+
+    // Of a residual, in the units of the scaling.
+    Array<double> norms_of_parts(const Array<T>& residual) const
+    {
+        Array<double> norms(parts_.count(), 0.0);
+        for (i64 i = 0; i < n_; ++i) {
+            double& norm = norms[parts_.of_row(i)];
+            norm = std::hypot(norm, std::abs(residual[i]) * weight(i));
+        }
+        return norms;
+    }
+
+    // A factor with replaced pivots can't tell that. What x leaves must be rounding errors: in each row none but its
+    // own, or, if that is forgiven, those of x where x is 0.
+    enum class Leniency { none, full };
+    bool judge_by_rows(const T* b, Leniency leniency) const
+    {
+        const bool is_lenient = leniency == Leniency::full;
+        const auto is_too_much = [](Real<T> share) { return !(share <= half_of_digits); };
+        if (is_lenient ? !parts_.outweighs_rounding(b, size_in_units_)
+                       : std::ranges::any_of(shares_left(b), is_too_much))
+            return false;
         // Without a scaling, units may hide what replaced pivots did. Then only what is far below a rounding error is
         // forgiven: the noise where x is 0.
-        const Real<T> forgiven = system_.units || system_.replaced == 0 ? rounding_errors : epsilon / 100;
+        const Real<T> forgiven = is_lenient && system_.units ? rounding_errors : epsilon / 100;
         const Array<Real<T>> largest = parts_.largest_beside(b);
         Array<T> contradiction;
         for (i64 i = 0; i < n_; ++i) {
@@ -214,6 +294,7 @@ private:
     const bool exact_sums_;
     Array<T> residual_;
     Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
+    const T* x_ = nullptr;
     std::optional<bool> verdict_;                      // whether x is a solution, once that was asked
     double error_ = 0;                                 // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;

@@ -43,6 +43,7 @@ private:
     struct Column {
         Fit now, previous, best{INFINITY, INFINITY};
         bool goes_on = true;
+        i32 status = status::ok;
     };
 
     void measure(const T* x, const T* b)
@@ -129,7 +130,10 @@ private:
         constexpr double share_of_a_rounding_error = 1.0 / 8;
         const bool is_huge =
             fit.right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * fit.size;
-        return (is_huge || !(fit.error <= limit_)) && std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
+        const bool leaves_much =
+            (is_second_try_ || !system_.is_faithful) && !(fit.residual <= HardColumn<T>::half_of_digits * fit.right_side);
+        return (is_huge || leaves_much || !(fit.error <= limit_)) &&
+               std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
     }
 
     void finish_hard_columns(T* x, const T* b, Refined& result)
@@ -149,18 +153,46 @@ private:
             outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
         };
         // A matrix that defeats GMRES for one of them defeats it for all.
-        finish(0, 0, true);
-        const bool tries_gmres = !outcomes[0].defeated_gmres;
+        finish(0, 0, !is_second_try_);
+        const bool tries_gmres = !is_second_try_ && !outcomes[0].defeated_gmres;
         run_parallel(count - 1, runners, [&](i64 k, i64 runner) { finish(k + 1, runner, tries_gmres); });
+        for (const auto& used : workspace) hard_bytes_ += used ? used->vector_bytes() : 0;
+        workspace.clear();
 
         i64 most_steps = 0;
+        Array<i64> unsure;
         for (i64 k = 0; k < count; ++k) {
-            columns_[hard[k]].now.error = outcomes[k].error;
+            Column& column = columns_[hard[k]];
+            column.now.error = outcomes[k].error;
+            column.status = outcomes[k].status;
             most_steps = std::max(most_steps, outcomes[k].steps);
-            if (result.status == status::ok) result.status = outcomes[k].status;
+            if (!outcomes[k].is_sure) unsure.push_back(hard[k]);
         }
         result.steps += most_steps;
-        for (const auto& used : workspace) hard_bytes_ += used ? used->vector_bytes() : 0;
+        if (!unsure.empty()) solve_faithfully(unsure, x, b, result);
+        for (const Column& column : columns_)
+            if (result.status == status::ok) result.status = column.status;
+    }
+
+    // Solves again for these columns, with a factor that has no replaced pivots.
+    void solve_faithfully(const Array<i64>& chosen, T* x, const T* b, Refined& result)
+    {
+        const i64 count = std::ssize(chosen);
+        Array<T> own_b(count * n_), own_x(own_b.size());
+        for (i64 k = 0; k < count; ++k) std::copy_n(b + chosen[k] * n_, n_, own_b.begin() + k * n_);
+        const i32 provided = system_.with_faithful_factor([&](MeasuredSystem<T>& system) {
+            if (system.correct(count, own_b.data(), own_x.data()) != status::ok) return;
+            JudgedRefinement refinement(system, count, rule_);
+            refinement.is_second_try_ = true;
+            result.steps += refinement.run(own_x.data(), own_b.data()).steps;
+            hard_bytes_ += refinement.vector_bytes();
+            for (i64 k = 0; k < count; ++k) {
+                if (refinement.columns_[k].status != status::ok) continue;
+                columns_[chosen[k]] = refinement.columns_[k];
+                std::copy_n(own_x.begin() + k * n_, n_, x + chosen[k] * n_);
+            }
+        });
+        if (provided == status::stopped || provided == status::disk_failed) result.status = provided;
     }
 
     MeasuredSystem<T>& system_;
@@ -170,6 +202,7 @@ private:
     Array<Real<T>> bound_;  // |op(A)| |x|
     Array<Column> columns_;
     const double limit_;  // the error of a good solution
+    bool is_second_try_ = false;
     i64 hard_bytes_ = 0;
 };
 

@@ -1,6 +1,7 @@
 // op(A) x = b as the entries' refinement sees it.
 #pragma once
 
+#include "common/function_ref.hpp"
 #include "core/solver/handle.hpp"
 #include "layer/solver/solve/residual.hpp"
 
@@ -11,11 +12,12 @@ template <class T> struct MeasuredSystem {
     const i64 n;
     const Real<T>* const units;    // the scaling of the unknowns; null if there is none
     const Real<T>* const weights;  // that of the rows
-    const i64 replaced;            // pivots of the factor
+    // The factor is that of op(A) but for rounding errors: no pivot was replaced by one that is far larger.
+    const bool is_faithful;
     const bool shares_columns;     // so small that threads had better solve for a column each, and may
 
-    MeasuredSystem(i64 n, const Real<T>* units, const Real<T>* weights, i64 replaced, bool shares_columns)
-        : n(n), units(units), weights(weights), replaced(replaced), shares_columns(shares_columns)
+    MeasuredSystem(i64 n, const Real<T>* units, const Real<T>* weights, bool is_faithful, bool shares_columns)
+        : n(n), units(units), weights(weights), is_faithful(is_faithful), shares_columns(shares_columns)
     {
     }
 
@@ -24,6 +26,9 @@ template <class T> struct MeasuredSystem {
     // op(A) c = r, as well as the factor does it.
     virtual i32 correct(i64 columns, const T* r, T* c) = 0;
     virtual void join(Parts& parts) = 0;  // what the entries of A connect
+    // Calls visit(system) with the same system and a faithful factor, which may have to be computed. Returns the status
+    // of that: `singular` if there is none.
+    virtual i32 with_faithful_factor(FunctionRef<void(MeasuredSystem&)>) { return status::singular; }
 
 protected:
     ~MeasuredSystem() = default;

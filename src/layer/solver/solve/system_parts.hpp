@@ -56,15 +56,15 @@ public:
         return sizes;
     }
 
-    // Whether b is more than rounding errors of such sizes, in each part where it isn't 0. Else x has only grown along
-    // what A takes to almost 0.
+    // Whether b is far more than rounding errors of such sizes, in each part where it isn't 0. Else x has only grown
+    // along what A takes to almost 0.
     bool outweighs_rounding(const T* b, const Array<Real<T>>& sizes) const
     {
         Array<char> is_driven(count_, 0), is_heavy(count_, 0);
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> own = std::abs(b[i]);
             if (own > 0) is_driven[of_row_[i]] = 1;
-            if (own > std::numeric_limits<Real<T>>::epsilon() * sizes[i]) is_heavy[of_row_[i]] = 1;
+            if (own > 100 * std::numeric_limits<Real<T>>::epsilon() * sizes[i]) is_heavy[of_row_[i]] = 1;
         }
         return is_driven == is_heavy;
     }
@@ -76,6 +76,15 @@ public:
         for (i64 i = 0; i < n_; ++i) largest[of_row_[i]] = std::max(largest[of_row_[i]], std::abs(b[i]));
         for (i64 i = 0; i < n_; ++i) result[i] = largest[of_row_[i]];
         return result;
+    }
+
+    // The size of the largest unknown of each part.
+    Array<Real<T>> largest_unknowns(const T* x, const Real<T>* units) const
+    {
+        Array<Real<T>> largest(count_, 0);
+        for (i64 j = 0; j < n_; ++j)
+            if (of_unknown_[j] != none) largest[of_unknown_[j]] = worse(largest[of_unknown_[j]], std::abs(x[j]) / (units ? units[j] : 1));
+        return largest;
     }
 
     i64 count() const { return count_; }
