@@ -164,6 +164,27 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     }
 }
 
+// Where the root analyses, the ranks factor once more if replaced pivots leave a solution in doubt.
+TEST(CentralPath, SmallPivotsMayBeRight)
+{
+    const SparseMatrix a = diode_matrix(200);
+    Numbers b(a.n());
+    b[0] = 1;
+    SolverCaller alone;
+    alone.pass(a);
+    alone.pass(b);
+    EXPECT_EQ(alone.call(13), 0);
+    const double size = largest_difference(alone.x, Numbers(a.n()));
+    Caller c(false, false, central);
+    c.pass(a);
+    c.pass(b);
+    for (const i64 phase : {13, 33, 23, 33}) {
+        EXPECT_EQ(c.call(phase), 0) << phase;
+        EXPECT_LE(c.distance_from(alone.x), 1e-6 * size) << phase;
+        EXPECT_EQ(c.iparm[VOK_PDS_REPLACED_PIVOTS], 1);
+    }
+}
+
 TEST_P(ClusterEntry, HandsOutABadSolutionWithAnError)
 {
     // The last equation is 0 x = b.

@@ -216,6 +216,50 @@ inline double largest_difference(const Numbers& one, const Numbers& other)
     return largest;
 }
 
+// Newton's step for a diode, at each node of which the potential, the electrons and the holes are unknown. Some of its
+// pivots are tiny and right.
+inline SparseMatrix diode_matrix(i64 nodes)
+{
+    const double doping = 1e18, intrinsic = 1e10, voltage = 0.0259, step = 1e-5, charge = 1.6e-19 / 1.04e-12 / voltage;
+    const auto bernoulli = [](double x) { return std::abs(x) < 1e-10 ? 1 - x / 2 : x / std::expm1(x); };
+    std::vector<double> potential(nodes), electrons(nodes), holes(nodes);
+    for (i64 i = 0; i < nodes; ++i) {
+        const bool is_p = i < nodes / 2;
+        potential[i] = std::asinh((is_p ? -doping : doping) / intrinsic / 2) - (is_p ? 5 / voltage : 0);
+        electrons[i] = is_p ? intrinsic * intrinsic / doping : doping;
+        holes[i] = is_p ? doping : intrinsic * intrinsic / doping;
+    }
+    SparseMatrix a{VOK_PDS_REAL_GENERAL, decltype(a.rows)(3 * nodes)};
+    const auto add = [&](i64 i, i64 j, double value) { a.rows[i][j] += value; };
+    for (const i64 end : {i64(0), nodes - 1})
+        for (i64 k = 0; k < 3; ++k) add(3 * end + k, 3 * end + k, 1);
+    for (i64 i = 1; i + 1 < nodes; ++i) {
+        const i64 p = 3 * i, n = p + 1, h = p + 2;
+        for (const i64 j : {i - 1, i + 1}) {
+            const double rise = potential[j] - potential[i], flow = 30 / step / step;
+            add(p, 3 * j, -1 / step / step);
+            add(p, p, 1 / step / step);
+            add(n, 3 * j + 1, -flow * bernoulli(-rise));
+            add(n, n, flow * bernoulli(rise));
+            add(h, 3 * j + 2, -flow * bernoulli(rise));
+            add(h, h, flow * bernoulli(-rise));
+            const double drift_n = flow / 2 * (electrons[i] + electrons[j]), drift_h = flow / 2 * (holes[i] + holes[j]);
+            add(n, 3 * j, drift_n);
+            add(n, p, -drift_n);
+            add(h, 3 * j, -drift_h);
+            add(h, p, drift_h);
+        }
+        add(p, n, charge);
+        add(p, h, -charge);
+        const double rate = 1e6 / (electrons[i] + holes[i] + 2 * intrinsic);
+        for (const i64 row : {n, h}) {
+            add(row, n, rate * holes[i]);
+            add(row, h, rate * electrons[i]);
+        }
+    }
+    return a;
+}
+
 // max |b - A x| over max (|A| |x| + |b|).
 inline double residual(const SparseMatrix& a, const Numbers& x, const Numbers& b, int operation = 0)
 {

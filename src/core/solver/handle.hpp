@@ -173,6 +173,7 @@ template <class T, class I> struct Solver : Handle<I> {
 
     Array<FactorSlot<T, I>> slots;  // one for each mnum
     i64 slot_in_use = 0;
+    bool uses_faithful_factor = false;  // which then stands in that slot
 
     // For a factorization: the values, scaled, and which pivots are replaced.
     Entries<T, I> entries;

@@ -151,7 +151,8 @@ template <class T, class I> PanelsInMemory<T, I> Replica<T, I>::panels_of(const 
 }
 
 template <class T, class I>
-solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProblem<T, I>& roots, i64 slot, bool prints)
+solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProblem<T, I>& roots, i64 number,
+                                      bool prints)
 {
     const WholeProblem<T, I> whole = ranks.broadcast_value(roots);
     const bool reuse = ranks.minimum<i32>(ranks.is_root() || has_copy_of(whole));
@@ -175,8 +176,8 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
 
     const bool callers_panels = ranks.is_root() && whole.job.factor.l_val;
     ranks.together([&] {
-        if (std::ssize(shares) <= slot) shares.resize(slot + 1);
-        Share& share = shares[slot];
+        if (std::ssize(shares) <= number) shares.resize(number + 1);
+        Share& share = shares[number];
         const PanelsInMemory<T, I> sizes = panels_of(ranks, share);
         if (!callers_panels) {
             share.l_val.resize(sizes.lower.size());
@@ -185,7 +186,7 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
         share.piv.assign(kind.method != solver::Method::cholesky ? structure.order() : 0, 0);
         share.piv2.assign(kind.has_upper() ? structure.order() : 0, 0);
     });
-    PanelsInMemory<T, I> panels = panels_of(ranks, shares[slot]);
+    PanelsInMemory<T, I> panels = panels_of(ranks, shares[number]);
     if (callers_panels) {
         panels.factor.l_val = whole.job.factor.l_val;
         panels.factor.u_val = whole.job.factor.u_val;
@@ -207,13 +208,13 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
                                        .small_pivots = whole.job.small_pivots,
                                        .load = load,
                                        .prints_progress = prints,
-                                       .own_counts = &shares[slot].counts});
+                                       .own_counts = &shares[number].counts});
 }
 
 template <class T, class I>
-void Replica<T, I>::solve(const Communicator& ranks, i64 slot, const solver::Plan& plan, Vectors<T> x)
+void Replica<T, I>::solve(const Communicator& ranks, i64 number, const solver::Plan& plan, Vectors<T> x)
 {
-    PanelsInMemory<T, I> panels = panels_of(ranks, shares[slot]);
+    PanelsInMemory<T, I> panels = panels_of(ranks, shares[number]);
     solve_levels<T, I>(ranks, distribution, {kind, structure, levels, panels}, plan, x);
 }
 

@@ -49,12 +49,12 @@ public:
 
     // All ranks call these two, which may throw a Failure. `whole` is read on the root. The structure is sent only if
     // a rank lacks it.
-    solver::Outcome factor(const Communicator& ranks, const WholeProblem<T, I>& whole, i64 slot, bool prints);
-    void solve(const Communicator& ranks, i64 slot, const solver::Plan& plan, Vectors<T> x);
+    solver::Outcome factor(const Communicator& ranks, const WholeProblem<T, I>& whole, i64 number, bool prints);
+    void solve(const Communicator& ranks, i64 number, const solver::Plan& plan, Vectors<T> x);
 
     Distribution distribution;
     Array<Level> levels;  // empty until there is a plan
-    Array<Share> shares;  // one for each mnum
+    Array<Share> shares;  // by the number that a factor was given
 
     Kind kind;
     Structure<I> structure;  // with this rank's lists

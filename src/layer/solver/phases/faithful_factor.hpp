@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/solver/parameters.hpp"
+#include "core/solver/partners.hpp"
 #include "layer/solver/factor/slot.hpp"
 #include "layer/solver/phases/factor.hpp"
 
@@ -20,12 +21,14 @@ public:
           schur_(std::move(solver.compressed_schur))
     {
         solver_.slot() = std::move(own_.faithful[0]);
+        solver_.uses_faithful_factor = true;
     }
     FaithfulFactor(const FaithfulFactor&) = delete;
     ~FaithfulFactor()
     {
         own_.faithful[0] = std::move(solver_.slot());
         solver_.slot() = std::move(own_);
+        solver_.uses_faithful_factor = false;
         solver_.compressed_schur = std::move(schur_);
         solver_.message_level = message_level_;
         solver_.small_pivots = small_pivots_;
@@ -41,7 +44,7 @@ public:
         using Limits = std::numeric_limits<Real<T>>;
         const Real<T> largest = load_slot(solver_, solver_.slot_in_use + 1, Array<T>(own_.values)).largest;
         solver_.small_pivots = {Limits::min(), std::max(Limits::min(), Limits::epsilon() * largest)};
-        return factor_phase<T, I>(solver_, nullptr);
+        return solver_.partners ? Partners<T, I>::of(solver_).factor(solver_) : factor_phase<T, I>(solver_, nullptr);
     }
 
 private:

@@ -83,15 +83,13 @@ private:
     }
     i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
     void join(Parts& parts) override { a_.join(parts); }
-    i32 with_faithful_factor(FunctionRef<void(MeasuredSystem<T>&)> visit) override
+    i32 with_faithful_factor(FunctionRef<i32(MeasuredSystem<T>&)> visit) override
     {
-        if (solver_.partners) return status::singular;
         FaithfulFactor<T, I> factor(solver_);
         const i32 provided = factor.provide();
         if (provided != status::ok) return provided;
         SystemOfSolver system(solver_, true);
-        visit(system);
-        return status::ok;
+        return visit(system);
     }
 
     Solver<T, I>& solver_;

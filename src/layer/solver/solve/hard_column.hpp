@@ -103,7 +103,7 @@ private:
             const Array<Real<T>> sizes = sizes_of_rows(b);
             const Norms before = norms(sizes);
             const i64 steps = gmres_->run_cycle(residual_.data(), sizes.data(), epsilon);
-            failure_ = gmres_->failure();
+            if (gmres_->failure() != status::ok) failure_ = gmres_->failure();
             outcome.steps += steps;
             const auto gains = [&](i64 of_steps, double factor) {
                 if (of_steps == 0) return false;
@@ -159,13 +159,13 @@ private:
     // What follows is about x as it was measured last.
     bool is_exact(const T* b)
     {
-        return error_ <= limit_ && (system_.is_faithful ? is_solution(b) : parts_.outweighs_rounding(b, size_in_units_));
+        return error_ <= limit_ &&
+               (system_.is_faithful ? is_solution(b) : parts_.outweighs_rounding(b, size_in_units_));
     }
 
     bool is_solution(const T* b)
     {
-        if (!verdict_)
-            verdict_ = system_.is_faithful ? judge_by_factor(b) : judge_by_rows(b, Leniency::full);
+        if (!verdict_) verdict_ = system_.is_faithful ? judge_by_factor(b) : judge_by_rows(b, Leniency::full);
         return *verdict_;
     }
 
@@ -185,7 +185,7 @@ private:
     // A faithful factor tells how far x is from the solution, and how far rounding errors in the entries of A may move
     // that. Where they move it anywhere, b contradicts what follows from the equations, and x is good if its own error
     // is small and it leaves little of b.
-    bool judge_by_factor(const T* b) const
+    bool judge_by_factor(const T* b)
     {
         const Array<Real<T>> left = shares_left(b);
         const Real<T> forgiven = error_ <= limit_ ? most_left : Real<T>(0);
@@ -199,7 +199,7 @@ private:
             errors[i] = residual_[i];
             errors[n_ + i] = epsilon * bound_[i] * share(bits);
         }
-        if (system_.correct(2, errors.data(), moves.data()) != status::ok) return false;
+        if (!solves(2, errors, moves)) return false;
         // Where pivots have grown out of nothing, no answer of the factor is worth anything.
         Array<T> rest(n_);
         Array<Real<T>> unused(n_);
@@ -220,13 +220,20 @@ private:
         return is_close(nullptr, Real<T>(0.1)) || (system_.units && is_close(system_.units, rounding_errors));
     }
 
-    // Of a residual, in the units of the scaling.
-    Array<double> norms_of_parts(const Array<T>& residual) const
+    bool solves(i64 columns, const Array<T>& r, Array<T>& c)
+    {
+        const i32 solved = system_.correct(columns, r.data(), c.data());
+        if (solved != status::ok) failure_ = solved;
+        return solved == status::ok;
+    }
+
+    // Of values for each row, in the units of the scaling.
+    template <class V> Array<double> norms_of_parts(const Array<V>& values) const
     {
         Array<double> norms(parts_.count(), 0.0);
         for (i64 i = 0; i < n_; ++i) {
             double& norm = norms[parts_.of_row(i)];
-            norm = std::hypot(norm, std::abs(residual[i]) * weight(i));
+            norm = std::hypot(norm, std::abs(values[i]) * weight(i));
         }
         return norms;
     }
@@ -234,7 +241,7 @@ private:
     // A factor with replaced pivots can't tell that. What x leaves must be rounding errors: in each row none but its
     // own, or, if that is forgiven, those of x where x is 0.
     enum class Leniency { none, full };
-    bool judge_by_rows(const T* b, Leniency leniency) const
+    bool judge_by_rows(const T* b, Leniency leniency)
     {
         const bool is_lenient = leniency == Leniency::full;
         const auto is_too_much = [](Real<T> share) { return !(share <= half_of_digits); };
@@ -262,27 +269,22 @@ private:
     // Whether rounding errors in the entries of A could be all that keeps the parts with a contradiction from being
     // singular. The factor, whose tiny pivots were replaced, answers it by a c along what A takes to almost 0. But A c
     // is mostly due to the rounding errors of c. So the factor answers to A c as well, by d, and c - d is judged.
-    bool comes_from_singular_parts(const Array<T>& contradiction) const
+    bool comes_from_singular_parts(const Array<T>& contradiction)
     {
         const Array<T> zeros(n_, T(0));
         Array<T> c(n_), d(n_), image(n_), rest(n_);
         Array<Real<T>> size(n_);
-        if (system_.correct(1, contradiction.data(), c.data()) != status::ok) return false;
+        if (!solves(1, contradiction, c)) return false;
         system_.measure(1, c.data(), zeros.data(), image.data(), size.data(), true);
-        if (system_.correct(1, image.data(), d.data()) != status::ok) return false;
+        if (!solves(1, image, d)) return false;
         system_.measure(1, d.data(), image.data(), rest.data(), size.data(), false);  // A (d - c)
         for (i64 i = 0; i < n_; ++i) c[i] -= d[i];
         system_.measure(1, c.data(), zeros.data(), image.data(), size.data(), false);
         constexpr double margin = 4;  // of many small parts, some are off by more than usual
-        Array<double> left(parts_.count(), 0.0), rounding(parts_.count(), 0.0);
+        const Array<double> left = norms_of_parts(rest), sizes = norms_of_parts(size);
         for (i64 i = 0; i < n_; ++i) {
             const i64 part = parts_.of_row(i);
-            left[part] = std::hypot(left[part], std::abs(rest[i]) * weight(i));
-            rounding[part] = std::hypot(rounding[part], epsilon * size[i] * weight(i));
-        }
-        for (i64 i = 0; i < n_; ++i) {
-            const i64 part = parts_.of_row(i);
-            if (contradiction[i] != T(0) && !(left[part] < margin * rounding[part])) return false;
+            if (contradiction[i] != T(0) && !(left[part] < margin * epsilon * sizes[part])) return false;
         }
         return true;
     }
@@ -295,8 +297,8 @@ private:
     Array<T> residual_;
     Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
     const T* x_ = nullptr;
-    std::optional<bool> verdict_;                      // whether x is a solution, once that was asked
-    double error_ = 0;                                 // the largest |r| / (|op(A)| |x| + |b|)
+    std::optional<bool> verdict_;  // whether x is a solution, once that was asked
+    double error_ = 0;             // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;
     i32 failure_ = status::ok;  // what kept GMRES from its work, so that a poor solution says nothing about the matrix
 };

@@ -130,8 +130,8 @@ private:
         constexpr double share_of_a_rounding_error = 1.0 / 8;
         const bool is_huge =
             fit.right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * fit.size;
-        const bool leaves_much =
-            (is_second_try_ || !system_.is_faithful) && !(fit.residual <= HardColumn<T>::half_of_digits * fit.right_side);
+        const bool leaves_much = (is_second_try_ || !system_.is_faithful) &&
+                                 !(fit.residual <= HardColumn<T>::half_of_digits * fit.right_side);
         return (is_huge || leaves_much || !(fit.error <= limit_)) &&
                std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
     }
@@ -174,25 +174,32 @@ private:
             if (result.status == status::ok) result.status = column.status;
     }
 
-    // Solves again for these columns, with a factor that has no replaced pivots.
+    // Solves again for these columns, with a factor that has no replaced pivots. What keeps it from that says nothing
+    // about the matrix.
     void solve_faithfully(const Array<i64>& chosen, T* x, const T* b, Refined& result)
     {
-        const i64 count = std::ssize(chosen);
-        Array<T> own_b(count * n_), own_x(own_b.size());
-        for (i64 k = 0; k < count; ++k) std::copy_n(b + chosen[k] * n_, n_, own_b.begin() + k * n_);
-        const i32 provided = system_.with_faithful_factor([&](MeasuredSystem<T>& system) {
-            if (system.correct(count, own_b.data(), own_x.data()) != status::ok) return;
-            JudgedRefinement refinement(system, count, rule_);
-            refinement.is_second_try_ = true;
-            result.steps += refinement.run(own_x.data(), own_b.data()).steps;
-            hard_bytes_ += refinement.vector_bytes();
-            for (i64 k = 0; k < count; ++k) {
-                if (refinement.columns_[k].status != status::ok) continue;
-                columns_[chosen[k]] = refinement.columns_[k];
-                std::copy_n(own_x.begin() + k * n_, n_, x + chosen[k] * n_);
-            }
+        const i32 provided = status_of([&] {
+            const i64 count = std::ssize(chosen);
+            Array<T> own_b(count * n_), own_x(own_b.size());
+            for (i64 k = 0; k < count; ++k) std::copy_n(b + chosen[k] * n_, n_, own_b.begin() + k * n_);
+            return system_.with_faithful_factor([&](MeasuredSystem<T>& system) {
+                const i32 solved = system.correct(count, own_b.data(), own_x.data());
+                if (solved != status::ok) return solved;
+                JudgedRefinement refinement(system, count, rule_);
+                refinement.is_second_try_ = true;
+                result.steps += refinement.run(own_x.data(), own_b.data()).steps;
+                hard_bytes_ += refinement.vector_bytes();
+                for (i64 k = 0; k < count; ++k) {
+                    if (refinement.columns_[k].status != status::ok) continue;
+                    columns_[chosen[k]] = refinement.columns_[k];
+                    std::copy_n(own_x.begin() + k * n_, n_, x + chosen[k] * n_);
+                }
+                return status::ok;
+            });
         });
-        if (provided == status::stopped || provided == status::disk_failed) result.status = provided;
+        if (has_solution(provided)) return;
+        for (const i64 c : chosen)
+            if (provided == status::stopped || columns_[c].status == status::singular) columns_[c].status = provided;
     }
 
     MeasuredSystem<T>& system_;

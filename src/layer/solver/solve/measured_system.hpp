@@ -14,7 +14,7 @@ template <class T> struct MeasuredSystem {
     const Real<T>* const weights;  // that of the rows
     // The factor is that of op(A) but for rounding errors: no pivot was replaced by one that is far larger.
     const bool is_faithful;
-    const bool shares_columns;     // so small that threads had better solve for a column each, and may
+    const bool shares_columns;  // so small that threads had better solve for a column each, and may
 
     MeasuredSystem(i64 n, const Real<T>* units, const Real<T>* weights, bool is_faithful, bool shares_columns)
         : n(n), units(units), weights(weights), is_faithful(is_faithful), shares_columns(shares_columns)
@@ -26,9 +26,9 @@ template <class T> struct MeasuredSystem {
     // op(A) c = r, as well as the factor does it.
     virtual i32 correct(i64 columns, const T* r, T* c) = 0;
     virtual void join(Parts& parts) = 0;  // what the entries of A connect
-    // Calls visit(system) with the same system and a faithful factor, which may have to be computed. Returns the status
+    // Returns visit(system) for the same system with a faithful factor, which may have to be computed. Else the status
     // of that: `singular` if there is none.
-    virtual i32 with_faithful_factor(FunctionRef<void(MeasuredSystem&)>) { return status::singular; }
+    virtual i32 with_faithful_factor(FunctionRef<i32(MeasuredSystem&)>) { return status::singular; }
 
 protected:
     ~MeasuredSystem() = default;

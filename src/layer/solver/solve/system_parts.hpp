@@ -83,7 +83,8 @@ public:
     {
         Array<Real<T>> largest(count_, 0);
         for (i64 j = 0; j < n_; ++j)
-            if (of_unknown_[j] != none) largest[of_unknown_[j]] = worse(largest[of_unknown_[j]], std::abs(x[j]) / (units ? units[j] : 1));
+            if (of_unknown_[j] != none)
+                largest[of_unknown_[j]] = worse(largest[of_unknown_[j]], std::abs(x[j]) / (units ? units[j] : 1));
         return largest;
     }
 
