@@ -45,8 +45,8 @@
  * the largest |r| / (|A| |x| + |b|) of its rows is at most 128 epsilons, or the VOK_PDS_TOLERANCE asked for, and b is
  * at least an eighth of a rounding error of |A| |x|. Or else if, for equations that are connected,
  *
- *   the next correction would change x by less than a tenth, and rounding errors in the entries of A by less than four
- *   times its size; or
+ *   the next correction would change x by less than a tenth, and rounding errors in the entries of A by less than
+ *   its size; or
  *   they contradict each other only a little, as rounding may have made them do: each |r| is at most 128 epsilons of
  *   |A| |x| + |b|, and 1e-5 of the largest |b| (3e-3 in single precision).
  *
@@ -54,7 +54,7 @@
  * factored once more, with all its pivots as they are, and the above decides. That takes as long as the first
  * factorization, and as much memory until the values change; other solves use it again. If it finds no good solution,
  * or where a cluster's ranks have analysed together, which doesn't try it, the first one still counts if b is more than
- * 100 rounding errors of |A| |x| and each |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all
+ * 10 rounding errors of |A| |x| and each |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all
  * unknowns that the row's equations connect were as large as the largest of them, as given or in the units of the
  * scaling, whichever is less.
  *

@@ -18,7 +18,10 @@ public:
           iparm_(solver.iparm),
           small_pivots_(solver.small_pivots),
           message_level_(std::exchange(solver.message_level, 0)),
-          schur_(std::move(solver.compressed_schur))
+          schur_(std::move(solver.compressed_schur)),
+          entries_(solver.entries),
+          slot_of_entries_(solver.slot_of_entries),
+          scaled_values_(std::move(solver.scaled_values))
     {
         solver_.slot() = std::move(own_.faithful[0]);
         solver_.uses_faithful_factor = true;
@@ -33,7 +36,9 @@ public:
         solver_.message_level = message_level_;
         solver_.small_pivots = small_pivots_;
         solver_.iparm = iparm_;
-        solver_.slot_of_entries = -1;
+        solver_.entries = entries_;
+        solver_.slot_of_entries = slot_of_entries_;
+        solver_.scaled_values = std::move(scaled_values_);
     }
 
     // The status of its factorization, which an earlier solve may have done. Pivots of exactly 0 become as large as a
@@ -60,6 +65,9 @@ private:
     const SmallPivots<Real<T>> small_pivots_;
     const i64 message_level_;
     CompressedSchur<T, I> schur_;
+    const Entries<T, I> entries_;
+    const i64 slot_of_entries_;
+    Array<T> scaled_values_;
 };
 
 }  // namespace vok::solver

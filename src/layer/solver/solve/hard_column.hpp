@@ -213,7 +213,7 @@ private:
             for (i64 part = 0; part < parts_.count(); ++part)
                 if (!leaves_little(left[part]) &&
                     !(to[part] <= from[part] / 2 && std::isfinite(size[part]) && off[part] < allowed * size[part] &&
-                      unsure[part] < 40 * allowed * size[part]))
+                      unsure[part] < 10 * allowed * size[part]))
                     return false;
             return true;
         };

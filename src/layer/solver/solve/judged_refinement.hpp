@@ -170,36 +170,40 @@ private:
         }
         result.steps += most_steps;
         if (!unsure.empty()) solve_faithfully(unsure, x, b, result);
+        // That a system has no solution is only known if nothing failed.
         for (const Column& column : columns_)
-            if (result.status == status::ok) result.status = column.status;
+            if (has_solution(result.status) && column.status != status::ok) result.status = column.status;
     }
 
-    // Solves again for these columns, with a factor that has no replaced pivots. What keeps it from that says nothing
-    // about the matrix.
+    // Solves again for these columns, with a factor that has no replaced pivots. If something keeps it from that,
+    // nobody knows whether their solutions are good.
     void solve_faithfully(const Array<i64>& chosen, T* x, const T* b, Refined& result)
     {
-        const i32 provided = status_of([&] {
+        const i32 solved = status_of([&] {
             const i64 count = std::ssize(chosen);
             Array<T> own_b(count * n_), own_x(own_b.size());
             for (i64 k = 0; k < count; ++k) std::copy_n(b + chosen[k] * n_, n_, own_b.begin() + k * n_);
             return system_.with_faithful_factor([&](MeasuredSystem<T>& system) {
-                const i32 solved = system.correct(count, own_b.data(), own_x.data());
-                if (solved != status::ok) return solved;
+                if (const i32 failure = system.correct(count, own_b.data(), own_x.data()); failure != status::ok)
+                    return failure;
                 JudgedRefinement refinement(system, count, rule_);
                 refinement.is_second_try_ = true;
-                result.steps += refinement.run(own_x.data(), own_b.data()).steps;
+                const Refined refined = refinement.run(own_x.data(), own_b.data());
+                result.steps += refined.steps;
                 hard_bytes_ += refinement.vector_bytes();
+                if (!has_solution(refined.status)) return refined.status;
                 for (i64 k = 0; k < count; ++k) {
-                    if (refinement.columns_[k].status != status::ok) continue;
-                    columns_[chosen[k]] = refinement.columns_[k];
+                    const Column &first = columns_[chosen[k]], &second = refinement.columns_[k];
+                    const bool is_better = first.status != status::ok || !(first.now.error <= second.now.error);
+                    if (second.status != status::ok || !is_better) continue;
+                    columns_[chosen[k]] = second;
                     std::copy_n(own_x.begin() + k * n_, n_, x + chosen[k] * n_);
                 }
                 return status::ok;
             });
         });
-        if (has_solution(provided)) return;
-        for (const i64 c : chosen)
-            if (provided == status::stopped || columns_[c].status == status::singular) columns_[c].status = provided;
+        if (has_solution(solved)) return;
+        for (const i64 c : chosen) columns_[c].status = solved;
     }
 
     MeasuredSystem<T>& system_;

@@ -64,7 +64,7 @@ public:
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> own = std::abs(b[i]);
             if (own > 0) is_driven[of_row_[i]] = 1;
-            if (own > 100 * std::numeric_limits<Real<T>>::epsilon() * sizes[i]) is_heavy[of_row_[i]] = 1;
+            if (own > 10 * std::numeric_limits<Real<T>>::epsilon() * sizes[i]) is_heavy[of_row_[i]] = 1;
         }
         return is_driven == is_heavy;
     }
