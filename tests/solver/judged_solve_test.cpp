@@ -220,6 +220,37 @@ TEST(JudgedSolve, SmallPivotsMayBeRight)
     }
 }
 
+// The analysis has seen other values, as in Newton's method. Each solution is compared with one whose factor replaces
+// no pivots from the start.
+TEST(JudgedSolve, ADiodeIsSolvedWhateverDrivesIt)
+{
+    const SparseMatrix hard = diode_matrix(200, 1e16, 0.3), small = diode_matrix(74, 1e17, -1);
+    for (const auto& [single, before, a] :
+         {std::tuple(false, diode_matrix(200, 1e17, -5), hard), {true, small, small}}) {
+        SolverCaller solver(single), faithful;
+        faithful.iparm[VOK_PDS_SMALL_PIVOTS] = 30;
+        for (const int place : {VOK_PDS_PARAMETERS_GIVEN, VOK_PDS_SCALING, VOK_PDS_MATCHING, VOK_PDS_PIVOTING})
+            faithful.iparm[place] = 1;
+        faithful.iparm[VOK_PDS_MOST_STEPS] = 10;
+        solver.pass(before);
+        EXPECT_EQ(solver.call(11), 0);
+        solver.pass(a);
+        faithful.pass(a);
+        EXPECT_EQ(solver.call(22), 0);
+        EXPECT_EQ(faithful.call(12), 0);
+        for (i64 i = 0; i < a.n(); i += 5) {
+            Numbers b(a.n());
+            b[i] = 1;
+            solver.pass(b);
+            faithful.pass(b);
+            EXPECT_EQ(solver.call(33), 0) << "single " << single << ", " << i;
+            EXPECT_EQ(faithful.call(33), 0);
+            const double size = largest_difference(faithful.x, Numbers(a.n()));
+            EXPECT_LE(largest_difference(solver.x, faithful.x), 0.01 * size) << "single " << single << ", " << i;
+        }
+    }
+}
+
 // Pivots as small as rounding errors may stay. Beside an x that they made huge, any residual looks small.
 TEST(JudgedSolve, AnAnswerToRoundingErrorsIsAnError)
 {

@@ -218,14 +218,14 @@ inline double largest_difference(const Numbers& one, const Numbers& other)
 
 // Newton's step for a diode, at each node of which the potential, the electrons and the holes are unknown. Some of its
 // pivots are tiny and right.
-inline SparseMatrix diode_matrix(i64 nodes)
+inline SparseMatrix diode_matrix(i64 nodes, double doping = 1e18, double bias = -5)
 {
-    const double doping = 1e18, intrinsic = 1e10, voltage = 0.0259, step = 1e-5, charge = 1.6e-19 / 1.04e-12 / voltage;
+    const double intrinsic = 1e10, voltage = 0.0259, step = 1e-5, charge = 1.6e-19 / 1.04e-12 / voltage;
     const auto bernoulli = [](double x) { return std::abs(x) < 1e-10 ? 1 - x / 2 : x / std::expm1(x); };
     std::vector<double> potential(nodes), electrons(nodes), holes(nodes);
     for (i64 i = 0; i < nodes; ++i) {
         const bool is_p = i < nodes / 2;
-        potential[i] = std::asinh((is_p ? -doping : doping) / intrinsic / 2) - (is_p ? 5 / voltage : 0);
+        potential[i] = std::asinh((is_p ? -doping : doping) / intrinsic / 2) + (is_p ? bias / voltage : 0);
         electrons[i] = is_p ? intrinsic * intrinsic / doping : doping;
         holes[i] = is_p ? doping : intrinsic * intrinsic / doping;
     }

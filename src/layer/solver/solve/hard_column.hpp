@@ -210,11 +210,13 @@ private:
             const Array<Real<T>> size = parts_.largest_unknowns(x_, units),
                                  off = parts_.largest_unknowns(moves.data(), units),
                                  unsure = parts_.largest_unknowns(moves.data() + n_, units);
-            for (i64 part = 0; part < parts_.count(); ++part)
+            for (i64 part = 0; part < parts_.count(); ++part) {
+                const bool is_answer = to[part] <= from[part] / 2 || off[part] < rounding_errors * size[part];
                 if (!leaves_little(left[part]) &&
-                    !(to[part] <= from[part] / 2 && std::isfinite(size[part]) && off[part] < allowed * size[part] &&
+                    !(is_answer && std::isfinite(size[part]) && off[part] < allowed * size[part] &&
                       unsure[part] < 10 * allowed * size[part]))
                     return false;
+            }
             return true;
         };
         return is_close(nullptr, Real<T>(0.1)) || (system_.units && is_close(system_.units, rounding_errors));

@@ -194,7 +194,7 @@ private:
                 if (!has_solution(refined.status)) return refined.status;
                 for (i64 k = 0; k < count; ++k) {
                     const Column &first = columns_[chosen[k]], &second = refinement.columns_[k];
-                    const bool is_better = first.status != status::ok || !(first.now.error <= second.now.error);
+                    const bool is_better = first.status != status::ok || !(first.now.error < second.now.error);
                     if (second.status != status::ok || !is_better) continue;
                     columns_[chosen[k]] = second;
                     std::copy_n(own_x.begin() + k * n_, n_, x + chosen[k] * n_);
