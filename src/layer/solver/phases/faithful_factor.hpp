@@ -1,5 +1,5 @@
-// The factor of a slot's matrix that keeps small pivots. Next to none of them is the noise that a replacement guards
-// against: a diode's or a weakly grounded net's are small and right.
+// The factor of a slot's matrix that keeps small pivots. They may be noise, which a replacement guards against, but
+// those of a diode or of a weakly grounded net are small and right.
 #pragma once
 
 #include "core/solver/parameters.hpp"

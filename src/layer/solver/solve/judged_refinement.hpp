@@ -212,8 +212,8 @@ private:
     Array<T> residual_, correction_, best_;
     Array<Real<T>> bound_;  // |op(A)| |x|
     Array<Column> columns_;
-    const double limit_;  // the error of a good solution
-    bool is_second_try_ = false;
+    const double limit_;          // the error of a good solution
+    bool is_second_try_ = false;  // with a faithful factor, after one with replaced pivots
     i64 hard_bytes_ = 0;
 };
 
