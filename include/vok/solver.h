@@ -50,13 +50,14 @@
  *   they contradict each other only a little, as rounding may have made them do: each |r| is at most 128 epsilons of
  *   |A| |x| + |b|, and 1e-5 of the largest |b| (3e-3 in single precision).
  *
- * Where pivots were replaced, x must also leave no more than half of all digits of b. If it does, the matrix is
- * factored once more, with all its pivots as they are, and the above decides. That takes as long as the first
+ * Where pivots were replaced, that is only certain if x leaves at most half of all digits of b, and each |r| at most
+ * 128 epsilons of |A| |x| + |b|: or half of all digits, if the matrix is singular but for rounding. Else the matrix is
+ * factored once more, with all its pivots as they are, and the two rules above decide. That takes as long as the first
  * factorization, and as much memory until the values change; other solves use it again. If it finds no good solution,
  * or where a cluster's ranks have analysed together, which doesn't try it, the first one still counts if b is more than
  * 10 rounding errors of |A| |x| and each |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all
  * unknowns that the row's equations connect were as large as the largest of them, as given or in the units of the
- * scaling, whichever is less.
+ * scaling, whichever is less (a hundredth of an epsilon where there is no scaling).
  *
  * VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is almost 0 somewhere.
  *
@@ -79,8 +80,8 @@
  * 1 for the others. Neither partial solves nor Schur complements are judged: check VOK_PDS_REPLACED_PIVOTS. Where
  * pivots were replaced, a Schur complement may be off by 10 per cent.
  *
- *   Partial solves are unrefined. With 1 or 2, the unmarked rows of b count as 0 and are not read; with 1 or 3, only
- * the marked rows of the solution are written. Each solve may choose from 0 to 3.
+ *   Partial solves are unrefined. With 1 or 2, the unmarked rows of b count as 0 and are not read; with 1 or 3, only the
+ *   marked rows of the solution are written. Each solve may choose from 0 to 3.
  *
  *   A Schur complement is S = A22 - A21 inv(A11) A12. With 1 and 2, phases 12 and 22 write it to x: m x m by rows, both
  *   triangles, the marked rows ascending; 13 and 23 are refused. 1 allows no solve. 2 also factors S: 33 works, 331
@@ -132,15 +133,15 @@ enum {
     /* k > 0: refinement stops at a backward error of 10^-k. It also stops when it gains nothing. Default: 14, in single
      * precision 6. */
     VOK_PDS_TOLERANCE = 8,
-    /* k: pivots up to 10^-k times the largest scaled entry are replaced, by the larger of that and of the square root
-     * of the precision times that entry; not for types 2 and 4. Default, also for 0: 14, in single precision 6. */
+    /* k: pivots up to 10^-k times the largest scaled entry are replaced, by the larger of that and of the square root of
+     * the precision times that entry; not for types 2 and 4. Default, also for 0: 14, in single precision 6. */
     VOK_PDS_SMALL_PIVOTS = 9,
     /* A. 1: scaling, 0: none. Default: 1, but 0 for types 2 and 4. */
     VOK_PDS_SCALING = 10,
     /* 0 solves with A, 1 with its conjugate transpose, 2 with its transpose. */
     VOK_PDS_TRANSPOSITION = 11,
-    /* A. 1: where the diagonal needs it, a matching moves large entries there, or pairs rows for 2x2 pivots (types -2,
-     * -4 and 6). Default: 1, but 0 for types 2 and 4. With whole blocks there is neither scaling nor matching. */
+    /* A. 1: where the diagonal needs it, a matching moves large entries there, or pairs rows for 2x2 pivots (types -2, -4
+     * and 6). Default: 1, but 0 for types 2 and 4. With whole blocks there is neither scaling nor matching. */
     VOK_PDS_MATCHING = 12,
     /* Out: the pivots that were replaced. */
     VOK_PDS_REPLACED_PIVOTS = 13,

@@ -55,7 +55,7 @@ public:
         }
         outcome.error = error_;
         const bool is_solved = is_solution(b);
-        outcome.is_sure = system_.is_faithful || (is_solved && judge_by_rows(b, Leniency::none));
+        outcome.is_sure = system_.is_faithful || (is_solved && judge_by_rows(b, false));
         outcome.defeated_gmres = !is_solved && outcome.steps >= Gmres<T>::most_steps;
         if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
@@ -165,7 +165,7 @@ private:
 
     bool is_solution(const T* b)
     {
-        if (!verdict_) verdict_ = system_.is_faithful ? judge_by_factor(b) : judge_by_rows(b, Leniency::full);
+        if (!verdict_) verdict_ = system_.is_faithful ? judge_by_factor(b) : judge_by_rows(b, true);
         return *verdict_;
     }
 
@@ -192,6 +192,7 @@ private:
         const auto leaves_little = [&](Real<T> share) { return share <= forgiven; };
         if (std::ranges::all_of(left, leaves_little)) return true;
 
+        // The factor answers to what x leaves, and to rounding errors of the size that it has.
         Array<T> errors(2 * n_), moves(errors.size());
         std::minstd_rand bits;
         std::uniform_real_distribution<Real<T>> share(-1, 1);
@@ -240,12 +241,10 @@ private:
         return norms;
     }
 
-    // A factor with replaced pivots can't tell that. What x leaves must be rounding errors: in each row none but its
-    // own, or, if that is forgiven, those of x where x is 0.
-    enum class Leniency { none, full };
-    bool judge_by_rows(const T* b, Leniency leniency)
+    // A factor with replaced pivots can't tell how far x is off. So what x leaves must look like rounding errors: those
+    // of each row itself, or, if lenient, also those of the largest unknowns where x is 0.
+    bool judge_by_rows(const T* b, bool is_lenient)
     {
-        const bool is_lenient = leniency == Leniency::full;
         const auto is_too_much = [](Real<T> share) { return !(share <= half_of_digits); };
         if (is_lenient ? !parts_.outweighs_rounding(b, size_in_units_)
                        : std::ranges::any_of(shares_left(b), is_too_much))
@@ -302,7 +301,7 @@ private:
     std::optional<bool> verdict_;  // whether x is a solution, once that was asked
     double error_ = 0;             // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;
-    i32 failure_ = status::ok;  // what kept GMRES from its work, so that a poor solution says nothing about the matrix
+    i32 failure_ = status::ok;  // of a solve, after which a poor solution says nothing about the matrix
 };
 
 }  // namespace vok::solver

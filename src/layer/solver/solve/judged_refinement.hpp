@@ -152,9 +152,10 @@ private:
             if (!workspace[runner]) workspace[runner].emplace(system_, parts, limit_, rule_.extended);
             outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
         };
+        bool tries_gmres = !is_second_try_;
+        finish(0, 0, tries_gmres);
         // A matrix that defeats GMRES for one of them defeats it for all.
-        finish(0, 0, !is_second_try_);
-        const bool tries_gmres = !is_second_try_ && !outcomes[0].defeated_gmres;
+        if (outcomes[0].defeated_gmres) tries_gmres = false;
         run_parallel(count - 1, runners, [&](i64 k, i64 runner) { finish(k + 1, runner, tries_gmres); });
         for (const auto& used : workspace) hard_bytes_ += used ? used->vector_bytes() : 0;
         workspace.clear();
