@@ -6,6 +6,7 @@
 
 #include <type_traits>
 
+#include "core/blas/integer_products.hpp"
 #include "core/blas/panels.hpp"
 #include "core/blas/products.hpp"
 #include "core/blas/results.hpp"
@@ -120,10 +121,13 @@ template <class A, class B>
 void gemm(char transa, char transb, const char* offsetc, i64 m, i64 n, i64 k, float alpha, const A* a, i64 lda, A ao,
           const B* b, i64 ldb, A bo, float beta, i32* c, i64 ldc, const i32* co)
 {
+    const IntegerResult result{alpha, beta, c, ldc, ResultOffset(offsetc, co)};
+    const Operand<A> rows = rows_of_a(transa, a, lda);
+    const Operand<B> columns = columns_of_b(transb, b, ldb);
+    if (alpha == 0) k = 0;
+    if (products::is_flat(m, n, k) && integers::multiply(m, n, k, rows, ao, columns, bo, result)) return;
     multiply<products::Exact<A>, double>(
-        m, n, alpha == 0 ? 0 : k, exact_depth<A>, rows_of_a(transa, a, lda), [=](A x) { return x + ao; },
-        columns_of_b(transb, b, ldb), [=](B x) { return x + bo; },
-        IntegerResult{alpha, beta, c, ldc, ResultOffset(offsetc, co)});
+        m, n, k, exact_depth<A>, rows, [=](A x) { return x + ao; }, columns, [=](B x) { return x + bo; }, result);
 }
 
 // y := alpha * op(A) * x + beta * y

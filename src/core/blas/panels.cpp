@@ -3,12 +3,35 @@
 
 #include <vok/core_service.h>
 
+#ifdef __AVX2__
+#    include <immintrin.h>
+#endif
+
 #include <atomic>
 
 #include "core/testing.h"
 
 namespace vok::core {
 namespace {
+
+template <class Vector, class W> [[gnu::always_inline]] inline void add_product(Vector& sum, const Vector& x, W factor)
+{
+    sum += x * factor;
+}
+#ifdef __AVX2__
+typedef i32 Pairs [[gnu::vector_size(32)]];
+inline void add_product(Pairs& sum, const Pairs& x, i32 pair)
+{
+    sum += Pairs(_mm256_madd_epi16(__m256i(x), _mm256_set1_epi32(pair)));
+}
+#endif
+#ifdef __x86_64__
+typedef i32 WidePairs [[gnu::vector_size(64)]];
+[[gnu::target("avx512f,avx512bw")]] inline void add_product(WidePairs& sum, const WidePairs& x, i32 pair)
+{
+    sum += WidePairs(_mm512_madd_epi16(__m512i(x), _mm512_set1_epi32(pair)));
+}
+#endif
 
 // The sums stay in registers: `Vectors` vectors down, of the two that a strip of A has, and `Columns` columns across,
 // of the `Width` that one of B has.
@@ -24,7 +47,7 @@ template <class W, int Bytes, int Vectors, int Width, int Columns>
         Vector x[Vectors];
         for (int v = 0; v < Vectors; ++v) x[v] = reinterpret_cast<const Unaligned*>(a)[v];
         for (int j = 0; j < Columns; ++j)
-            for (int v = 0; v < Vectors; ++v) sum[j][v] += x[v] * b[j];
+            for (int v = 0; v < Vectors; ++v) add_product(sum[j][v], x[v], b[j]);
     }
     for (int j = 0; j < Columns; ++j)
         for (int v = 0; v < Vectors; ++v) reinterpret_cast<Unaligned*>(sums)[j * in_strip + v] = sum[j][v];
@@ -60,7 +83,8 @@ template <class W> void multiply_narrow(i64 depth, const W* a, const W* b, i64 r
 
 #ifdef __x86_64__
 template <class W>
-[[gnu::target("avx512f")]] void multiply_wide(i64 depth, const W* a, const W* b, i64 rows, i64 columns, W* sums)
+[[gnu::target("avx512f,avx512bw")]] void multiply_wide(i64 depth, const W* a, const W* b, i64 rows, i64 columns,
+                                                       W* sums)
 {
     multiply_strips<W, 64, 12>(depth, a, b, rows, columns, sums);
 }
@@ -88,12 +112,14 @@ bool uses_wide_vectors()
     return false;
 #    endif
     return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&
-           __builtin_cpu_supports("avx512dq") && !narrow_only.load(std::memory_order_relaxed);
+           __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512bw") &&
+           !narrow_only.load(std::memory_order_relaxed);
 }
 #endif
 
 template <> const PanelKernel<float>& panel_kernel() { return kernel_of_processor<float>(); }
 template <> const PanelKernel<double>& panel_kernel() { return kernel_of_processor<double>(); }
+template <> const PanelKernel<i32>& panel_kernel() { return kernel_of_processor<i32>(); }
 
 }  // namespace vok::core
 

@@ -27,10 +27,11 @@ template <class W> struct PanelKernel {
 // Whether kernels may take the vectors of 64 bytes that some x86 processors have.
 bool uses_wide_vectors();
 
-// The kernel for this processor; W is float or double.
+// The kernel for this processor; W is float, double, or i32 for pairs of 16-bit integers, whose two products add up.
 template <class W> const PanelKernel<W>& panel_kernel();
 template <> const PanelKernel<float>& panel_kernel();
 template <> const PanelKernel<double>& panel_kernel();
+template <> const PanelKernel<i32>& panel_kernel();
 
 constexpr i64 round_up(i64 n, i64 unit) { return (n + unit - 1) / unit * unit; }
 

@@ -60,6 +60,18 @@ inline i32 rounded(double x) { return _mm_cvtsi128_si32(rounded(_mm256_set1_pd(x
 inline __m256d four_doubles(const double* x) { return _mm256_loadu_pd(x); }
 inline __m256d four_doubles(const float* x) { return _mm256_cvtps_pd(_mm_loadu_ps(x)); }
 inline __m256d four_doubles(const i32* x) { return _mm256_cvtepi32_pd(load_bytes(x)); }
+
+inline __m256i load_run(const void* x) { return _mm256_loadu_si256(static_cast<const __m256i*>(x)); }
+inline void store_run(void* x, __m256i run) { _mm256_storeu_si256(static_cast<__m256i*>(x), run); }
+
+// Sums of eight integers each; those outside the range become its ends.
+inline __m256i saturated_sum(__m256i x, __m256i y)
+{
+    const __m256i sum = _mm256_add_epi32(x, y);
+    const __m256i outside = _mm256_and_si256(_mm256_xor_si256(sum, x), _mm256_xor_si256(sum, y));
+    const __m256i end = _mm256_xor_si256(_mm256_srai_epi32(x, 31), _mm256_set1_epi32(std::numeric_limits<i32>::max()));
+    return __m256i(_mm256_blendv_ps(__m256(sum), __m256(end), __m256(outside)));
+}
 #else
 inline i32 rounded(double x)
 {
@@ -93,6 +105,13 @@ struct IntegerResult {
     i64 ldc;
     ResultOffset offset;
 
+    // Whether sums that fit into 32 bits become the elements of C as they are.
+    bool keeps_sums() const
+    {
+        const bool same_offset = offset.row_step == 0 && offset.column_step == 0;
+        return alpha == 1 && beta == 0 && same_offset && offset(0, 0) == 0;
+    }
+
     void operator()(i64 i, i64 j, double sum) const { column(i, j, 1, &sum); }
 
     // For n rows of a column.
@@ -103,6 +122,12 @@ struct IntegerResult {
         const double shared = own ? 0 : offset(i, j);
         i64 r = 0;
 #ifdef __AVX2__
+        if constexpr (std::is_same_v<Given, i32>)
+            if (alpha == 1 && beta == 0) {  // nothing to round
+                const __m256i all = _mm256_set1_epi32(own ? 0 : offset(i, j));
+                for (; r + 8 <= n; r += 8)
+                    store_run(to + r, saturated_sum(load_run(sums + r), own ? load_run(own + r) : all));
+            }
         for (; r + 4 <= n; r += 4) {
             __m256d x = alpha * four_doubles(sums + r) + (own ? four_doubles(own + r) : _mm256_set1_pd(shared));
             if (beta != 0) x += beta * four_doubles(to + r);

@@ -101,8 +101,9 @@ void pack(P, char identifier, const char* trans, i64 m, i64 n, i64 k, typename P
     const bool is_a = is(identifier, 'A');
     if (!is_a && !is(identifier, 'B')) return;
     constexpr i32 with_blocks = 2;
-    // Products with vectors have faster kernels of their own.
-    const bool plain = P::version() != with_blocks || m <= 1 || n <= 1 || k < 1;
+    // Products with vectors have faster kernels of their own, and so have those of integers with few rows or columns.
+    const bool flat = m <= 1 || n <= 1 || k < 1 || (P::integer && products::is_flat(m, n, k));
+    const bool plain = P::version() != with_blocks || flat;
     (plain ? pack_plain<P> : pack_blocks<P>)(is_a, trans, m, n, k, alpha, src, ld, dest);
 }
 
