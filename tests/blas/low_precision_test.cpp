@@ -36,7 +36,8 @@ constexpr Shape shapes[] = {
     {"one tile", 10, 10, 7},       {"tiles", 170, 100, 300},   {"one column", 90, 1, 40}, {"one row", 1, 90, 40},
     {"long column", 3001, 1, 100}, {"long row", 1, 3001, 100}, {"one value", 1, 1, 70},   {"few columns", 90, 3, 40},
     {"few rows", 2, 90, 40},       {"deep", 3, 1, 17'001},     {"tall", 17'001, 1, 3},    {"no depth", 70, 40, 0},
-    {"no rows", 0, 5, 5},          {"short", 5, 200, 9},       {"flat", 16, 300, 27},
+    {"no rows", 0, 5, 5},          {"short", 5, 200, 9},       {"flat", 16, 300, 27},     {"blocks", 30, 75, 500},
+    {"upright", 75, 30, 500},      {"shallow", 3, 300, 4},
 };
 
 template <class Operand, class Result> struct Types {
@@ -186,7 +187,7 @@ protected:
         const Guarded<A> a(integers<A>(extent(transa, lda, m, k), 1));
         const Guarded<B> b(integers<B>(extent(transb, ldb, k, n), 2));
         const auto co = integers<i32>(m + n + 1, 4);
-        const A ao = 3, bo = -2;
+        const A ao = beta == 0 ? 0 : 3, bo = beta == 0 ? 0 : -2;
         auto c = integers<i32>(ldc * n, 3), expected = c;
         for (i64 j = 0; j < n; ++j)
             for (i64 i = 0; i < m; ++i) {
@@ -211,6 +212,8 @@ protected:
             this->check(shape, 'T', 'N', "c", alpha / 2, 0.5);
             this->check(shape, 'N', 'T', "R", -alpha, 1);
             this->check(shape, 'T', 'T', shape.m > 100 ? nullptr : "x", alpha, 1);
+            this->check(shape, 'N', 'T', "c", 1, 0);
+            this->check(shape, 'T', 'N', "R", 1, 0);
         }
     }
 };

@@ -1,8 +1,8 @@
 // Products of integers in which C has few rows or few columns.
 //
 // One operand is long then and read only once, so it goes through the first-level cache strip by strip: elements that
-// follow each other along the depth become pairs of 16-bit numbers, which one instruction multiplies and adds up in 32
-// bits.
+// follow each other along the depth become pairs of 16-bit numbers, which one instruction multiplies with those of the
+// small operand and adds up in 32 bits. Offsets are added on the way.
 #pragma once
 
 #include "core/blas/kept_memory.hpp"
@@ -14,13 +14,13 @@ namespace vok::core::integers {
 constexpr i64 block_rows = 24;    // of the small operand
 constexpr i64 block_depth = 240;  // so many products of a 16-bit number and a part of another add up in 32 bits
 
-// Numbers of the small operand are split, 256 * high + low, where sums of 16-bit numbers might be too large otherwise.
+// Where sums of 16-bit numbers might not fit into 32 bits, those of the small operand are split: 256 * high + low.
 template <class T> constexpr i64 most_parts = sizeof(T);
 
-// Elements that follow each other along the depth, in 32 bits. Those of 8 bits make two pairs: the first with the
-// third, and the second with the fourth.
+// A word has so many elements that follow each other along the depth. Those of 8 bits make two pairs: the first with
+// the third, and the second with the fourth.
 template <class T> constexpr i64 in_word = 4 / sizeof(T);
-template <class T> constexpr i64 in_run = 32 / sizeof(T);
+template <class T> constexpr i64 in_run = 32 / sizeof(T);  // a run fills a register
 template <class T> constexpr i64 pairs_of(i64 depth) { return round_up(depth, in_word<T>) / 2; }
 
 #ifdef __AVX2__

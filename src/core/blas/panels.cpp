@@ -3,7 +3,7 @@
 
 #include <vok/core_service.h>
 
-#ifdef __AVX2__
+#ifdef __x86_64__
 #    include <immintrin.h>
 #endif
 
@@ -14,10 +14,13 @@
 namespace vok::core {
 namespace {
 
+// sum += x * factor
 template <class Vector, class W> [[gnu::always_inline]] inline void add_product(Vector& sum, const Vector& x, W factor)
 {
     sum += x * factor;
 }
+
+// The same for pairs of 16-bit integers.
 #ifdef __AVX2__
 typedef i32 Pairs [[gnu::vector_size(32)]];
 inline void add_product(Pairs& sum, const Pairs& x, i32 pair)

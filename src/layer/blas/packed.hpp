@@ -94,6 +94,14 @@ void pack_blocks(bool is_a, const char* trans, i64 m, i64 n, i64 k, typename P::
     header->operand = is_a ? 0 : 1;
 }
 
+// So have products of integers with few rows or columns, which pack the long operand on their way. The small one stays
+// a plain matrix for them, unless it is so deep that its columns, which lie far apart, would fill the memory.
+constexpr bool is_small_operand(i64 extent, i64 other, i64 k)
+{
+    constexpr i64 deepest = 4096;
+    return extent < other && k <= deepest && products::is_flat(extent, other, k);
+}
+
 template <class P>
 void pack(P, char identifier, const char* trans, i64 m, i64 n, i64 k, typename P::Scalar alpha, const void* src, i64 ld,
           void* dest)
@@ -101,9 +109,9 @@ void pack(P, char identifier, const char* trans, i64 m, i64 n, i64 k, typename P
     const bool is_a = is(identifier, 'A');
     if (!is_a && !is(identifier, 'B')) return;
     constexpr i32 with_blocks = 2;
-    // Products with vectors have faster kernels of their own, and so have those of integers with few rows or columns.
-    const bool flat = m <= 1 || n <= 1 || k < 1 || (P::integer && products::is_flat(m, n, k));
-    const bool plain = P::version() != with_blocks || flat;
+    // Products with vectors have faster kernels of their own.
+    const bool plain = P::version() != with_blocks || m <= 1 || n <= 1 || k < 1 ||
+                       (P::integer && is_small_operand(is_a ? m : n, is_a ? n : m, k));
     (plain ? pack_plain<P> : pack_blocks<P>)(is_a, trans, m, n, k, alpha, src, ld, dest);
 }
 
