@@ -38,10 +38,10 @@ TYPED_TEST(CompactFormat, ProductsAndSolvesAgreeWithPlainOnes)
     using T = TypeParam;
     using R = Real<T>;
     using F = Compact<T>;
-    constexpr i64 m = 4, n = 3, matrices = 11, room = (matrices + 16) * (is_complex<T> ? 2 : 1);
+    constexpr i64 matrices = 11, room = (matrices + 16) * (is_complex<T> ? 2 : 1);
     const T alpha = value<T>(2, -1), beta = value<T>(0.5, 1);
     for (const i32 format : formats)
-        for (const char trans : {'N', 'T', 'C'})
+        for (const auto& [trans, m, n] : {std::tuple<char, i64, i64>{'N', 4, 3}, {'N', 3, 2}, {'T', 4, 3}, {'C', 4, 3}})
             for (const char side : {'L', 'R'})
                 for (const char uplo : {'L', 'U'}) {
                     const i32 trans_code = trans == 'N'   ? VOK_COMPACT_NON_TRANSPOSE

@@ -32,6 +32,30 @@ void for_packed_entries(i32 layout, i64 rows, i64 columns, T* const* a, i64 lda,
     });
 }
 
+// One matrix of packs after another, so many entries apart.
+template <class Entry> struct Groups {
+    Strided<Entry> matrix;
+    i64 distance;
+
+    void advance() { matrix.first += distance; }
+};
+
+// C := alpha A B + beta C. Each size of tiles has a function of its own, whose loops then have all registers.
+template <int rows, int columns, class T, i64 lanes>
+[[gnu::noinline]] void multiply_groups(i64 count, i64 m, i64 n, i64 k, T alpha, Groups<const Pack<T, lanes>> a,
+                                       Groups<const Pack<T, lanes>> b, T beta, Groups<Pack<T, lanes>> c)
+{
+    using Slice = typename Pack<T, lanes>::Slice;
+    const Slice all_alpha = Slice::all(alpha), all_beta = Slice::all(beta);
+    const bool adds = beta != T(0);
+    for (; count > 0; --count, a.advance(), b.advance(), c.advance())
+        for_products<rows, columns>(m, n, k, a.matrix, b.matrix, [&](i64 i, i64 j, int r, const Slice& sum) {
+            auto& entry = c.matrix.at(i, j);
+            const Slice product = all_alpha * sum;
+            entry.set_slice(r, adds ? product + all_beta * entry.slice(r) : product);
+        });
+}
+
 template <class T>
 void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alpha, const Real<T>* a, i64 lda,
                   const Real<T>* b, i64 ldb, T beta, Real<T>* c, i64 ldc, i32 format, i64 nm)
@@ -40,25 +64,23 @@ void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alp
     const i64 products = alpha == T(0) ? 0 : k;  // A and B aren't read for nothing
     with_group_size<T>(format, [&](auto lanes) {
         using Entry = Pack<T, lanes>;
-        auto left_side = matrix(layout, reinterpret_cast<const Entry*>(a), lda).with(transa);
-        auto right_side = matrix(layout, reinterpret_cast<const Entry*>(b), ldb).with(transb);
-        auto result = matrix(layout, reinterpret_cast<Entry*>(c), ldc);
-        const i64 a_extent = a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda),
-                  b_extent = b_stored ? extent(layout, k, n, ldb) : extent(layout, n, k, ldb),
-                  c_extent = extent(layout, m, n, ldc);
-        const Entry all_alpha = Entry::all(alpha), all_beta = Entry::all(beta);
-        for (i64 first = 0; first < nm; first += lanes) {
-            for_products<is_complex<T> ? 2 : 4, 2>(
-                m, n, products, left_side, right_side, [&](i64 i, i64 j, const Entry& sum) {
-                    Entry& entry = result.at(i, j);
-                    entry = beta == T(0) ? all_alpha * sum : all_alpha * sum + all_beta * entry;
-                });
-            left_side.first += a_extent;
-            right_side.first += b_extent;
-            result.first += c_extent;
-        }
+        const Groups<const Entry> left{matrix(layout, reinterpret_cast<const Entry*>(a), lda).with(transa),
+                                       a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda)};
+        const Groups<const Entry> right{matrix(layout, reinterpret_cast<const Entry*>(b), ldb).with(transb),
+                                        b_stored ? extent(layout, k, n, ldb) : extent(layout, n, k, ldb)};
+        const Groups<Entry> result{matrix(layout, reinterpret_cast<Entry*>(c), ldc), extent(layout, m, n, ldc)};
+        const i64 groups = (nm + lanes - 1) / lanes;
+        if constexpr (is_complex<T>)
+            multiply_groups<2, 2>(groups, m, n, products, alpha, left, right, beta, result);
+        else if (m < 4)  // no tile of 4 rows
+            multiply_groups<1, 2>(groups, m, n, products, alpha, left, right, beta, result);
+        else
+            multiply_groups<4, 2>(groups, m, n, products, alpha, left, right, beta, result);
     });
 }
+
+// Up to so many systems, dividing each is faster than a product with the pivot's reciprocal.
+constexpr i64 most_divisions = 2;
 
 // X op(A) = alpha B is op(A)' X' = alpha B', so the right side is the left one with both transposed.
 template <class T>
@@ -66,6 +88,10 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
                   i64 lda, Real<T>* b, i64 ldb, i32 format, i64 nm)
 {
     if (m < 1 || n < 1) return;
+    if (alpha == T(0)) {  // A isn't read
+        constexpr i32 plain = VOK_COMPACT_NON_TRANSPOSE;
+        return gemm_compact<T>(layout, plain, plain, m, n, 0, T(0), b, ldb, b, ldb, T(0), b, ldb, format, nm);
+    }
     const i64 order = side == VOK_COMPACT_LEFT ? m : n, systems = side == VOK_COMPACT_LEFT ? n : m;
     const bool first_row_first =
         (uplo == VOK_COMPACT_LOWER) == ((transa == VOK_COMPACT_NON_TRANSPOSE) == (side == VOK_COMPACT_LEFT));
@@ -82,17 +108,28 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
             x = x.reversed(order, systems);
         }
         const i64 b_extent = extent(layout, m, n, ldb);
-        const Entry all_alpha = Entry::all(alpha);
+        using Slice = typename Entry::Slice;
+        const Slice all_alpha = Slice::all(alpha);
         for (i64 first = 0; first < nm; first += lanes) {
             for (i64 i = 0; i < order; ++i) {
-                const bool divides = alpha != T(0) && diag != VOK_COMPACT_UNIT;
-                const Divisor divisor(divides ? factor.value(i, i) : Entry::all(T(1)));
-                const auto solve = [&](i64, i64 system, const Entry& sum) {
-                    Entry& entry = x.at(i, system);
-                    entry = alpha == T(0) ? Entry::all(T(0)) : all_alpha * entry - sum;
-                    if (divides) entry = divisor.divide(entry);
+                const auto solve = [&](const auto& divide) {
+                    for_products<1, 4>(1, systems, i, factor.from(i, 0), x,
+                                       [&](i64, i64 system, int r, const Slice& sum) {
+                                           Entry& entry = x.at(i, system);
+                                           entry.set_slice(r, divide(r, all_alpha * entry.slice(r) - sum));
+                                       });
                 };
-                for_products<1, 4>(1, systems, alpha == T(0) ? 0 : i, factor.from(i, 0), x, solve);
+                if (diag == VOK_COMPACT_UNIT) {
+                    solve([](int, const Slice& value) { return value; });
+                    continue;
+                }
+                const Entry pivot = factor.value(i, i);
+                if constexpr (!is_complex<T>)
+                    if (systems <= most_divisions) {
+                        solve([&](int r, const Slice& value) { return value / pivot.slice(r); });
+                        continue;
+                    }
+                solve([divisor = Divisor(pivot)](int r, const Slice& value) { return divisor.slice(r).divide(value); });
             }
             factor.first += lda * order;
             x.first += b_extent;

@@ -61,6 +61,19 @@ template <class T, i64 lanes> struct Pack {
         if constexpr (is_complex<T>) numbers()[lanes + i] = value.imag();
     }
 
+    // One register of each part. Algorithms that go slice by slice keep their numbers out of memory.
+    using Slice = Pack<T, in_register>;
+    Slice slice(int r) const
+    {
+        Slice result;
+        for (int p = 0; p < parts; ++p) result.part[p][0] = part[p][r];
+        return result;
+    }
+    void set_slice(int r, const Slice& x)
+    {
+        for (int p = 0; p < parts; ++p) part[p][r] = x.part[p][0];
+    }
+
     friend Pack operator+(Pack x, const Pack& y)
     {
         for (int p = 0; p < parts; ++p)
@@ -84,6 +97,11 @@ template <class T, i64 lanes> struct Pack {
                 z.part[0][r] = x.part[0][r] * y.part[0][r];
             }
         return z;
+    }
+    friend Pack operator/(Pack x, const Pack& y) requires(!is_complex<T>)
+    {
+        for (i64 r = 0; r < registers; ++r) x.part[0][r] /= y.part[0][r];
+        return x;
     }
     friend Pack scaled(Pack x, const Pack<R, lanes>& factor)
     {
@@ -143,12 +161,13 @@ template <class Entry> Strided<Entry> matrix(i32 layout, Entry* first, i64 ld)
     return layout == VOK_COMPACT_ROW_MAJOR ? Strided<Entry>{first, ld, 1} : Strided<Entry>{first, 1, ld};
 }
 
-// sums[i][j] := the sum of a(i, l) * b(l, j) for l below `count`. A few entries at a time share what is loaded, and
-// their sums stay in registers. conj(a) * b is conj(a * conj(b)), so only b changes its sign in the loop.
-template <int rows, int columns, class A, class B, class Entry>
-[[gnu::always_inline]] inline void sum_products(i64 count, const Strided<A>& a, const Strided<B>& b,
-                                                Entry (&sums)[rows][columns])
+// Calls use(i, j, r, slice r of the sum of a(i, l) * b(l, j) for l below `count`) for each entry of a small product.
+// They share what is loaded, and their sums stay in registers. conj(a) * b is conj(a * conj(b)), so only b changes its
+// sign in the loop.
+template <int rows, int columns, class A, class B, class Use>
+[[gnu::always_inline]] inline void sum_products(i64 count, const Strided<A>& a, const Strided<B>& b, const Use& use)
 {
+    using Entry = std::remove_const_t<A>;
     using R = typename Entry::R;
     using Register = typename Entry::Register;
     const R b_sign = a.conjugated == b.conjugated ? 1 : -1, sign = a.conjugated ? -1 : 1;
@@ -169,34 +188,24 @@ template <int rows, int columns, class A, class B, class Entry>
                     }
                 });
             });
-        unrolled<rows>([&](int i) {
-            unrolled<columns>([&](int j) {
-                sums[i][j].part[0][r] = sum[i][j][0];
-                if constexpr (Entry::parts == 2) sums[i][j].part[1][r] = sign * sum[i][j][1];
+        unrolled<columns>([&](int j) {
+            unrolled<rows>([&](int i) {
+                typename Entry::Slice slice;
+                slice.part[0][0] = sum[i][j][0];
+                if constexpr (Entry::parts == 2) slice.part[1][0] = sign * sum[i][j][1];
+                use(i, j, r, slice);
             });
         });
     });
 }
 
-// The same in a function of its own: the caller's values would take registers from the sums of a large tile.
-template <int rows, int columns, class A, class B, class Entry>
-[[gnu::noinline]] void sum_products_apart(i64 count, const Strided<A>& a, const Strided<B>& b,
-                                          Entry (&sums)[rows][columns])
-{
-    sum_products(count, a, b, sums);
-}
-
-// Calls use(i, j, sum of a(i, l) * b(l, j) for l below `count`) for each entry of a product.
+// The same for a product of any size.
 template <int rows, int columns, class A, class B, class Use>
 void for_products(i64 m, i64 n, i64 count, const Strided<A>& a, const Strided<B>& b, const Use& use)
 {
     const auto tile = [&]<int height, int width>(std::integer_sequence<int, height, width>, i64 i, i64 j) {
-        std::remove_const_t<A> sums[height][width];
-        if constexpr (sizeof(sums) > 8 * 32)  // half the registers
-            sum_products_apart(count, a.from(i, 0), b.from(0, j), sums);
-        else
-            sum_products(count, a.from(i, 0), b.from(0, j), sums);
-        unrolled<width>([&](int q) { unrolled<height>([&](int p) { use(i + p, j + q, sums[p][q]); }); });
+        sum_products<height, width>(count, a.from(i, 0), b.from(0, j),
+                                    [&](int p, int q, int r, const auto& sum) { use(i + p, j + q, r, sum); });
     };
     const auto strip = [&]<int width>(std::integral_constant<int, width>, i64 j) {
         i64 i = 0;
@@ -246,9 +255,15 @@ public:
             return scaled(scaled(x, scale), reciprocal);
     }
 
+    // For what lies in one register.
+    auto slice(int r) const { return Divisor<T, Pack<T, lanes>::in_register>(scale.slice(r), reciprocal.slice(r)); }
+
     Pack<R, lanes> scale;
 
 private:
+    template <class, i64> friend class Divisor;
+    Divisor(const Pack<R, lanes>& scale, const Pack<T, lanes>& reciprocal) : scale(scale), reciprocal(reciprocal) {}
+
     Pack<T, lanes> reciprocal;  // of the scaled number
 };
 

@@ -62,21 +62,42 @@ template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>
     }
 }
 
+// Square roots in one register. The compiler takes them from a loop one by one, for the sake of errno.
+template <class V> V root_of(V x)
+{
+    using R = std::remove_cvref_t<decltype(x[0])>;
+    if constexpr (sizeof(V) == 32 && sizeof(R) == 4)
+        return _mm256_sqrt_ps(x);
+    else if constexpr (sizeof(V) == 32)
+        return _mm256_sqrt_pd(x);
+    else if constexpr (sizeof(V) == 16 && sizeof(R) == 4)
+        return _mm_sqrt_ps(x);
+    else if constexpr (sizeof(V) == 16)
+        return _mm_sqrt_pd(x);
+    else
+        return V{std::sqrt(x[0])};
+}
+
 // L L^H in the lower triangle. info names the first minor that isn't positive definite.
 template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& a, i64 n, i64 matrices, i64* info)
 {
+    using Entry = Pack<T, lanes>;
     for (i64 k = 0; k < n; ++k) {
         const auto rows = a.from(k, 0);  // those from k on
         for_products<4, 1>(n - k, 1, k, rows, rows.with(VOK_COMPACT_CONJUGATE_TRANSPOSE),
-                           [&](i64 i, i64, const Pack<T, lanes>& sum) { rows.at(i, k) = rows.at(i, k) - sum; });
-        auto& diagonal = a.at(k, k);
+                           [&](i64 i, i64, int r, const auto& sum) {
+                               Entry& entry = rows.at(i, k);
+                               entry.set_slice(r, entry.slice(r) - sum);
+                           });
+        Entry& diagonal = a.at(k, k);
+        for (i64 l = 0; l < matrices; ++l) note_position(info, !(std::real(diagonal.get(l)) > 0), k + 1);
         Pack<Real<T>, lanes> reciprocal;  // of a root, which is never so small that this overflows
-        for (i64 l = 0; l < lanes; ++l) {
-            const Real<T> square = std::real(diagonal.get(l)), root = std::sqrt(square);
-            note_position(info, l < matrices && !(square > 0), k + 1);
-            diagonal.set(l, T(root));
-            reciprocal.set(l, 1 / root);
-        }
+        unrolled<int(Entry::registers)>([&](int r) {
+            const auto root = root_of(diagonal.part[0][r]);
+            diagonal.part[0][r] = root;
+            if constexpr (is_complex<T>) diagonal.part[1][r] = typename Entry::Register();
+            reciprocal.part[0][r] = 1 / root;
+        });
         for (i64 i = k + 1; i < n; ++i) a.at(i, k) = scaled(a.at(i, k), reciprocal);
     }
 }

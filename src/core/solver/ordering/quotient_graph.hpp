@@ -32,11 +32,17 @@ public:
         }
     }
 
-    // Writes the position of each vertex. Gives up, and returns false, once an elimination joins more than this weight.
+    // Writes the position of each vertex. Gives up, and returns false, once an elimination joins more than this weight,
+    // or when it must be expected to.
     bool order(I* position, i64 widest = INT64_MAX)
     {
+        bool has_ends = remaining_ == I(nodes_.size());  // and chains, until all vertices have three neighbours
         for (I next = 0; remaining_ > 0;) {
             while (by_degree_[least_] == none) ++least_;
+            if (has_ends && least_ > 2) {
+                has_ends = false;
+                if (double(remaining_) > core_of_width_1 * double(widest) * double(widest)) return false;
+            }
             if (least_ == waiting_) admit_waiting();
             const I pivot = by_degree_[least_];
             eliminate(pivot);
@@ -49,6 +55,8 @@ public:
 private:
     static constexpr I none = -1;
     static constexpr i64 growth_of_subtrees = 4;
+    // What is left of a plane net without its ends and chains has so many vertices for the square of its width.
+    static constexpr double core_of_width_1 = 2.65;
 
     // A vertex, and once it is eliminated an element.
     struct Node {

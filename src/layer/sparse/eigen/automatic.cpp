@@ -2,6 +2,7 @@
 // restarts, for the smallest with as many as take the time of a factorization. What it doesn't find then, it finds with
 // the inverse of A - s B, unless the factor is too large for the memory or B indefinite: then it goes on with products.
 #include <numeric>
+#include <optional>
 #include <utility>
 
 #include "layer/sparse/eigen/shifted_inverse.hpp"
@@ -11,12 +12,15 @@ namespace vok::sparse::eigen {
 namespace {
 
 constexpr i64 restarts_for_largest = 30, restarts_for_nets = 100;
-// Nets whose parts are tied by more nodes than this have large factors, and mostly a lower end that products reach.
-constexpr i64 most_rows_at_once = 4000;
-// Fewer products aren't worth a try.
-constexpr i64 least_restarts = 10;
+// Nets whose parts are tied by more nodes than this, or than this share of all, have large factors, and mostly a lower
+// end that products reach.
+constexpr i64 most_rows_at_once = 4000, most_share_at_once = 3;
+// Fewer products aren't worth a try, or another one where they got nowhere.
+constexpr i64 least_restarts = 10, least_restarts_again = 1000;
 // Dense factorizations run so many times faster than products with a long basis.
 constexpr double speed_of_factor = 10;
+// All solves with a factor take as long as so many operations of products for each of its bytes.
+constexpr double work_of_solves = 140;
 constexpr double share_of_memory = 0.5;
 
 bool fits_memory(double bytes) { return bytes < share_of_memory * bytes_of_machine(); }
@@ -42,7 +46,7 @@ template <class T> bool has_small_separators(const Triangle<T>& upper)
     Array<char> met(size_t(n), 0);
     for (i64 first = 0; first < n; ++first)
         for (front.assign(size_t(!met[size_t(first)]), first); !front.empty(); front.swap(next)) {
-            if (i64(front.size()) > most_rows_at_once) return false;
+            if (i64(front.size()) > std::min(most_rows_at_once, n / most_share_at_once)) return false;
             next.clear();
             for (const i64 row : front) {
                 met[size_t(row)] = 1;
@@ -78,9 +82,10 @@ template <class T> bool is_doubtful(const Pairs<T>& pairs, const Request& reques
 template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& request)
 {
     Pairs<T> pairs;
-    const auto products_suffice = [&](i64 restarts) {
+    const auto products_suffice = [&](i64 restarts, std::function<i64()> later_limit = {}) {
         Request shorter = request;
         shorter.limit = std::min(restarts, request.limit);
+        shorter.later_limit = std::move(later_limit);
         try {
             pairs = solve_by_products(op, shorter);
         } catch (const Failure&) {
@@ -88,23 +93,29 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         }
         return pairs.outcome == VOK_EV_CONVERGED && !is_doubtful(pairs, request);
     };
+    if (request.largest && products_suffice(restarts_for_largest)) return pairs;
     const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
     const bool is_net = !request.largest && has_products && !has_small_separators(op.a.triangle());
-    const i64 first_restarts = request.largest ? restarts_for_largest : is_net ? restarts_for_nets : 0;
-    if (first_restarts > 0 && products_suffice(first_restarts)) return pairs;
 
     // What single precision can't do at once is left to double precision.
     if constexpr (std::is_same_v<T, float>) {
         throw Failure{VOK_SPARSE_INTERNAL_ERROR};
     } else {
+        std::optional<ShiftedInverse<T>> inverse;
+        // The restarts that take as long as a factorization, or as all that is done with the inverse.
+        const auto worth = [&](double work_for_each_byte) {
+            if (!inverse) inverse.emplace(op, request);
+            const double columns = double(request.basis_size(op.order()));
+            const ShiftedFactor<T>& factor = inverse->factor();
+            const double work = factor.operations() / speed_of_factor + work_for_each_byte * factor.bytes();
+            return std::min(i64(work / (double(op.order()) * columns * columns)), request.limit);
+        };
         try {
-            ShiftedInverse<T> inverse(op, request);
-            if (fits_memory(inverse.factor().bytes())) {
-                const double columns = double(request.basis_size(op.order()));
-                const double restart = double(op.order()) * columns * columns;
-                const double worth = inverse.factor().operations() / restart / speed_of_factor;
-                if (has_products && worth >= double(least_restarts) && products_suffice(i64(worth))) return pairs;
-                return inverse.solve(pairs);
+            if (is_net && products_suffice(restarts_for_nets, [&] { return worth(work_of_solves); })) return pairs;
+            const i64 restarts = worth(0), least = is_net ? least_restarts_again : least_restarts;
+            if (fits_memory(inverse->factor().bytes())) {
+                if (has_products && restarts >= least && products_suffice(restarts)) return pairs;
+                return inverse->solve(pairs);
             }
         } catch (const Failure&) {
             // Products may do without memory for the factor, and with an indefinite B.

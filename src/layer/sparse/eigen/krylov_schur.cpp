@@ -23,6 +23,8 @@ constexpr double overlooked_share = 1e-3;
 constexpr double spare_accuracy_of_pencil = 1e-3;
 // Wanted values of an inverse are a crowd if the last has this share of the first.
 constexpr double crowded_share = 0.9;
+// Once this share of the wanted pairs has converged, the others won't take many times as long.
+constexpr double hopeful_share = 0.4;
 // Rounding moves a locked value by less than so many times its errors.
 constexpr double drift = 50;
 
@@ -54,12 +56,15 @@ private:
     // pairs_ holds the latest result, in the order of the projected problem.
     i64 iterate()
     {
-        for (i64 cycle = 1; cycle <= request_.limit; ++cycle) {
+        i64 limit = request_.limit;
+        for (i64 cycle = 1; cycle <= limit; ++cycle) {
             expand();
             require(op_.is_pencil() ? basis_.h.triangularize(k_) : basis_.h.diagonalize(cycle == 1));
             i64 converged = 0;
             for (i64 i = 0; i < k_; ++i) converged += has_converged(i);
-            const bool complete = columns_ == n_, last = cycle == request_.limit;
+            if (cycle == request_.limit && request_.later_limit && (searching_ || converged >= hopeful_share * k_))
+                limit = std::max(limit, request_.later_limit());
+            const bool complete = columns_ == n_, last = cycle == limit;
 
             if (converged < k_ && cycle >= request_.restarts_in_a_crowd && is_crowded()) {
                 take_pairs(false);

@@ -5,6 +5,8 @@
 #include <vok/core_blas.h>
 #include <vok/sparse_eigen.h>
 
+#include <functional>
+
 #include "layer/sparse/eigen/blocks.hpp"
 #include "layer/sparse/eigen/factors.hpp"
 #include "layer/sparse/eigen/inverse.hpp"
@@ -105,6 +107,8 @@ struct Request {
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
     i64 restarts_in_a_crowd = std::numeric_limits<i64>::max();  // before Krylov-Schur leaves it
+    // Tells another limit when the first is reached and the rest may follow soon.
+    std::function<i64()> later_limit = nullptr;
 
     double tolerance() const { return std::pow(10.0, 1 - double(digits)); }
 
