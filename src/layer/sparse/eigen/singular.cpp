@@ -64,7 +64,7 @@ public:
             }
         }
         find_values();
-        const bool change = request_.vectors && side_ != solved_;
+        const bool change = changes_side();
         pairs.vectors = change ? other_side(pairs.outcome) : std::move(vectors_);
         if (change && pairs.vectors.empty()) return {};
         pairs.vectors.resize(pairs.vectors.size() / size_t(count_) * size_t(request_.count));
@@ -84,6 +84,8 @@ public:
     }
 
 private:
+    bool changes_side() const { return request_.vectors && side_ != solved_; }
+
     // As zeros. False if these are too few.
     bool takes_empty_columns()
     {
@@ -169,7 +171,7 @@ private:
         const i64 outcome = search(squares, spare_digits, 1 / T(4 * shift_of_squares), most_restarts_by_squares);
         find_values();
         if (values_.back() <= T(least_distinct_value)) {
-            if (values_.back() <= zero<T> && side_ == solved_) return true;
+            if (values_.back() <= zero<T> && !changes_side()) return true;
             Random random = Random::normal();
             while (squares.add_above(T(largest_square_of_others), random))
                 if (squares.found().size() > most_tiny_values) return false;
