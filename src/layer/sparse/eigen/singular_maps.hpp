@@ -14,7 +14,7 @@ namespace vok::sparse::eigen {
 template <class T> constexpr T shift = 1000 * epsilon<T>;
 // A singular value that is nothing but rounding errors, for |A| = 1.
 template <class T> constexpr T zero = 10 * epsilon<T>;
-// A third of the machine's memory: while it is made, it needs room for other things as well.
+// A third of the machine's memory: while a factor is made, other things need room as well.
 inline double bytes_for_a_factor() { return bytes_of_machine() / 3; }
 
 // From this ratio on, less fill of R outweighs other reasons, and more restarts of products are worth another try.
@@ -269,8 +269,8 @@ public:
     const Subspace<T>& found() const { return right_; }
 
 private:
-    // Leaves a few products of a random vector, the last one and the unit vector before it. Returns the former's
-    // length.
+    // Multiplies a random vector a few times: leaves the last product and the unit vector before it, and returns the
+    // former's length.
     T multiply_repeatedly(Random& random, Array<T>& before, Array<T>& vector)
     {
         constexpr int products = 3;
