@@ -694,6 +694,34 @@ TEST(Eigenvalues, SmallestSingularValuesOfAScatteredMatrix)
     EXPECT_LT(peak_of_memory() - before, 300);
 }
 
+// Products don't tell the tiny ones apart, and R is dense.
+TEST(Eigenvalues, TinySingularValuesBesideAScatteredMatrix)
+{
+    constexpr i64 n = 2500;
+    Entries scattered{3 * n, n, {}};
+    const std::vector<double> places = random_values<double>(2 * scattered.rows, 5);
+    for (i64 i = 0; i < scattered.rows; ++i) {
+        scattered.at[{i, i % n}] += 0.5;
+        for (const i64 k : {2 * i, 2 * i + 1}) scattered.at[{i, i64(std::abs(places[size_t(k)]) * (n - 1))}] += 0.1;
+    }
+    const std::vector<double> cases[] = {
+        {1e-9, 1e-9, 2e-9},
+        {0, 1e-12, 1e-9, 1e-7, 1e-6, 1e-5, 1e-3},
+        {0, 0, 0, 0, 0},
+        std::vector<double>(12, 3e-8),
+    };
+    for (const std::vector<double>& tiny : cases)
+        for (const size_t wanted : {size_t(3), tiny.size()}) {
+            Spectrum problem{scattered, {}, {}};
+            // Each has a column of its own, with two entries.
+            for (const double value : tiny) {
+                problem.a.at[{problem.a.rows++, problem.a.cols}] = 0.6 * value;
+                problem.a.at[{problem.a.rows++, problem.a.cols++}] = 0.8 * value;
+            }
+            expect_lengths(problem, 'S', {tiny.begin(), tiny.begin() + i64(wanted)});
+        }
+}
+
 TEST(Eigenvalues, SingularValuesWhoseSquaresLeaveTheRange)
 {
     for (const auto& [scale, single] : {std::pair{5e-20, true}, {1e25, true}, {1e-160, false}, {1e200, false}})

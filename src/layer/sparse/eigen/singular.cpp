@@ -1,9 +1,11 @@
 // Singular values, the roots of eigenvalues of A^T A or A A^T. The automatic method finds the largest of these by
-// products and the smallest by the inverse, which a QR factorization gives. Squares have lost half of the digits, so it
-// takes only vectors from them, and the values from the products of A with these.
+// products and the smallest by the inverse, which a QR factorization gives, or a Cholesky factor of the squares where R
+// is dense. Squares have lost half of the digits, so it takes only vectors from them, and the values from the products
+// of A with these.
 #include <optional>
 #include <utility>
 
+#include "layer/sparse/eigen/normal_inverse.hpp"
 #include "layer/sparse/eigen/residuals.hpp"
 #include "layer/sparse/eigen/singular_by_products.hpp"
 #include "layer/sparse/eigen/singular_images.hpp"
@@ -26,6 +28,11 @@ constexpr int most_refinements = 4;
 constexpr i64 few_restarts = 4, most_restarts_by_products = 2500;
 constexpr double operations_per_number = 40;
 
+// The inverse of C^T C takes the place of R from so many operations on, which are about a second's. All vectors of tiny
+// values must be found then: what is left has no squares above this one in the inverse.
+constexpr double least_operations_of_dense_r = 2e10, largest_square_of_others = 1e8;
+constexpr i64 most_restarts_by_squares = 30, most_tiny_values = 200, most_steps_by_squares = 100;
+
 template <class T> class SingularSearch {
 public:
     SingularSearch(const Matrix<T>& a, Kind side, const Request& request)
@@ -46,18 +53,24 @@ public:
         if (request_.largest)
             pairs.outcome = search(c_, 0, std::numeric_limits<T>::infinity());
         else if (!takes_empty_columns() && !converges_by_products(std::max(few_restarts, affordable_restarts()))) {
-            if (exceeds_limit() || !inverse().fits_into_memory()) return {};
-            if (!converges_by_products(affordable_restarts())) {
-                if (exceeds_limit()) return {};
-                pairs.outcome = search(factorized(), spare_digits, 1 / (2 * shift<T> * shift<T>));
+            if (exceeds_limit()) return {};
+            const bool fits = inverse().fits_into_memory();
+            if (!converges_by_squares()) {
+                if (!fits) return {};
+                if (!converges_by_products(affordable_restarts())) {
+                    if (exceeds_limit()) return {};
+                    pairs.outcome = search(factorized(), spare_digits, 1 / (2 * shift<T> * shift<T>));
+                }
             }
         }
         find_values();
-        const bool change = request_.vectors && side_ != solved_;
-        // To the residuals, those that are nothing but rounding are zeros.
-        for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
+        const bool change = changes_side();
         pairs.vectors = change ? other_side(pairs.outcome) : std::move(vectors_);
         if (change && pairs.vectors.empty()) return {};
+        pairs.vectors.resize(pairs.vectors.size() / size_t(count_) * size_t(request_.count));
+        values_.resize(size_t(request_.count));
+        // To the residuals, those that are nothing but rounding are zeros.
+        for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
         Operator<T> op(change ? side_ : solved_, a_, c_.scale);
         Request request = request_;
         request.largest = false;
@@ -71,6 +84,8 @@ public:
     }
 
 private:
+    bool changes_side() const { return request_.vectors && side_ != solved_; }
+
     // As zeros. False if these are too few.
     bool takes_empty_columns()
     {
@@ -122,8 +137,53 @@ private:
         vectors_ = std::move(pairs.vectors);
         if (pairs.outcome != VOK_EV_CONVERGED) return false;
         const T least = T(least_value_by_products) * std::sqrt(pairs.norm);
-        return pairs.values[0] > least * least || refines(least, request.limit * request.basis_size(c_.cols));
+        return pairs.values[0] > least * least ||
+               (refines(least, request.limit * request.basis_size(c_.cols)) && are_complete());
     }
+
+    // By the inverse of C^T C, where that takes far less time than R.
+    bool converges_by_squares()
+    {
+        if (!squares_pay()) return false;
+        try {
+            squares_.emplace(a_.entries(), c_, shape_.transposed);
+            if (squares_->bytes() < bytes_for_a_factor() && squares_->factorize() && finds_all_by_squares())
+                return true;
+        } catch (const Failure&) {
+            // R may do with less memory.
+        }
+        squares_.reset();
+        count_ = request_.count;
+        return false;
+    }
+
+    bool squares_pay()
+    {
+        const double products = inverse().neighbours();
+        return inverse().operations() > std::max(least_operations_of_dense_r, operations_per_number * products) &&
+               NormalInverse<T>::bytes_for(products) < bytes_for_a_factor();
+    }
+
+    // Tiny values have one square, so that only the vectors of all of them together hold those of the smallest.
+    bool finds_all_by_squares()
+    {
+        Squares<T> squares(*squares_);
+        const i64 outcome = search(squares, spare_digits, 1 / T(4 * shift_of_squares), most_restarts_by_squares);
+        find_values();
+        if (values_.back() <= T(least_distinct_value)) {
+            if (values_.back() <= zero<T> && !changes_side()) return true;
+            Random random = Random::normal();
+            while (squares.add_above(T(largest_square_of_others), random))
+                if (squares.found().size() > most_tiny_values) return false;
+            vectors_ = squares.found().vectors;
+            count_ = squares.found().size();
+        } else if (outcome != VOK_EV_CONVERGED) {
+            return false;
+        }
+        return refines(T(least_value_by_products), most_steps_by_squares);
+    }
+
+    NormalInverse<T>* near_inverse() { return squares_ ? &*squares_ : nullptr; }
 
     // Small squares are rounding errors, and their vectors have some of other values'. Steps of inverse iteration take
     // these out, until they change nothing.
@@ -133,7 +193,7 @@ private:
         Array<T> image(static_cast<size_t>(m)), change(static_cast<size_t>(n));
         for (int step = 0; step < most_refinements; ++step) {
             find_values();
-            const OtherImages<T> others(c_, vectors_);
+            const OtherImages<T> others(c_, vectors_, near_inverse());
             T largest = 0;
             for (i64 i = 0; i < request_.count && values_[size_t(i)] < least; ++i) {
                 c_.multiply(vectors_.data() + i * n, image.data());
@@ -142,7 +202,7 @@ private:
                 core::axpy(n, T(1), change.data(), 1, vectors_.data() + i * n, 1);
                 largest = std::max(largest, length_of(change.data(), n));
             }
-            if (largest <= T(request_.tolerance())) return are_complete();
+            if (largest <= T(request_.tolerance())) return true;
         }
         return false;
     }
@@ -152,21 +212,27 @@ private:
     bool are_complete()
     {
         find_values();
-        return request_.count == 1 || values_.back() <= zero<T> || values_.back() > T(least_distinct_value);
+        return count_ == 1 || values_.back() <= zero<T> || values_.back() > T(least_distinct_value);
     }
 
     // The largest squares drown others in their rounding errors. These are found next, without the former.
     i64 search(Map<T>& map, i64 more_digits, T square_of_zero)
     {
         Squares<T> squares(map);
+        return search(squares, more_digits, square_of_zero, request_.limit);
+    }
+
+    i64 search(Squares<T>& squares, i64 more_digits, T square_of_zero, i64 restarts)
+    {
         Random random = Random::normal();
-        while (squares.found().size() < request_.count && squares.add_dwarfing(square_of_zero, random)) continue;
+        while (squares.found().size() < count_ && squares.add_dwarfing(square_of_zero, random)) continue;
         Request request = request_for_search();
         request.largest = true;
         request.digits += more_digits;
+        request.limit = std::min(request.limit, restarts);
         i64 outcome = VOK_EV_CONVERGED;
-        while (squares.found().size() < request_.count) {
-            request.count = request_.count - squares.found().size();
+        while (squares.found().size() < count_) {
+            request.count = count_ - squares.found().size();
             Operator<T> op(Operator<T>(solved_, a_, c_.scale), squares);
             Pairs<T> pairs = solve_by_krylov(op, request);
             if (pairs.outcome != VOK_EV_CONVERGED) outcome = pairs.outcome;
@@ -183,7 +249,7 @@ private:
     // The singular values of C V are the wanted ones, and its right vectors turn V into theirs.
     void find_values()
     {
-        const i64 k = request_.count, m = c_.rows, n = c_.cols;
+        const i64 k = count_, m = c_.rows, n = c_.cols;
         orthonormalize(vectors_.data(), n, k);
         Array<T> images(size_t(m * k)), tau(static_cast<size_t>(k)), r(size_t(k * k), T(0)), turn(r.size()), room;
         for (i64 i = 0; i < k; ++i) c_.multiply(vectors_.data() + i * n, images.data() + i * m);
@@ -219,7 +285,7 @@ private:
         const bool by_steps = !by_factor && !largest && values_[0] < T(least_value_of_image);
         const double restarts = by_steps ? double(std::max(few_restarts, affordable_restarts())) : 0;
         const i64 most_steps = i64(much_more * restarts) * request_.basis_size(c_.cols);
-        Images<T> images(c_, vectors_);
+        Images<T> images(c_, vectors_, near_inverse());
         const bool found = images.form(values_, largest, [&](T* u, i64 i) {
             if (!by_factor) return largest || images.others().take_from(u, nullptr, most_steps);
             factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
@@ -240,13 +306,13 @@ private:
         const i64 n = c_.cols;
         Subspace<T> shares{n};
         Array<T> share(static_cast<size_t>(n));
-        for (i64 i = 0; i < request_.count; ++i) {
+        for (i64 i = 0; i < count_; ++i) {
             factorized().multiply(vectors_.data() + i * n, share.data());
             shares.take_from(share.data());
             normalize(share.data(), n);
             shares.add(share.data());
         }
-        for (i64 i = 0; i < request_.count; ++i)
+        for (i64 i = 0; i < count_; ++i)
             core::scal(n, values_[size_t(i)] / std::hypot(values_[size_t(i)], shift<T>), shares.vectors.data() + i * n,
                        1);
         return std::move(shares.vectors);
@@ -259,8 +325,10 @@ private:
     const Kind solved_;
     Tall<T> c_;
     std::optional<InverseFactor<T>> inverse_;
+    std::optional<NormalInverse<T>> squares_;
     bool is_factorized_ = false;
     i64 restarts_tried_ = 0;
+    i64 count_ = request_.count;  // of vectors_, which may have more than the wanted ones
     Array<T> values_, vectors_;
 };
 

@@ -1,7 +1,7 @@
 // Singular vectors of the longer side of a matrix: the images of those of the shorter side.
 #pragma once
 
-#include "layer/sparse/eigen/singular_maps.hpp"
+#include "layer/sparse/eigen/normal_inverse.hpp"
 
 namespace vok::sparse::eigen {
 
@@ -10,13 +10,17 @@ constexpr double least_value_of_image = 1e-4;
 // Less than this of a vector is nothing but what rounding has left of it.
 constexpr double least_part = 1e-8;
 constexpr int most_tries = 10, most_passes = 40;
-// Conjugate gradients have come to an end when so many steps haven't halved the gradient.
-constexpr i64 most_steps_in_vain = 10000;
+// Conjugate gradients have come to an end when so many steps haven't halved the gradient; with an inverse, few.
+constexpr i64 most_steps_in_vain = 10000, few_steps_in_vain = 20;
 
 // The images C x of all vectors x that are orthogonal to some right vectors.
 template <class T> class OtherImages {
 public:
-    OtherImages(Map<T>& c, const Array<T>& vectors) : c_(c), found_{c.cols, vectors} {}
+    // An inverse of C^T C that is accurate for them saves nearly all steps. It may be null.
+    OtherImages(Map<T>& c, const Array<T>& vectors, NormalInverse<T>* near_inverse)
+        : c_(c), found_{c.cols, vectors}, near_inverse_(near_inverse)
+    {
+    }
 
     // Takes C x from u, and x from v, so that nothing of these images is left in u. False if that takes more steps.
     bool take_from(T* u, T* v = nullptr, i64 most = std::numeric_limits<i64>::max()) const
@@ -24,15 +28,17 @@ public:
         const i64 m = c_.rows, n = c_.cols;
         const T size = length_of(u, m);
         Array<T> direction(size_t(n), T(0)), image(static_cast<size_t>(m));
-        T length = 1, halved = std::numeric_limits<T>::infinity();
-        for (i64 step = 0, last = most_steps_in_vain; step < std::min(most, last); ++step) {
-            const Array<T> gradient = gradient_for(u);
-            const T before = std::exchange(length, length_of(gradient.data(), n));
-            if (length <= zero<T> * size) break;
-            if (length < halved / 2) {
-                halved = length;
-                last = step + most_steps_in_vain;
+        const i64 in_vain = near_inverse_ ? few_steps_in_vain : most_steps_in_vain;
+        T length = 1, rest = 1, halved = std::numeric_limits<T>::infinity();
+        for (i64 step = 0, last = in_vain; step < std::min(most, last); ++step) {
+            Array<T> gradient = gradient_for(u);
+            rest = length_of(gradient.data(), n);
+            if (rest <= zero<T> * size) break;
+            if (rest < halved / 2) {
+                halved = rest;
+                last = step + in_vain;
             }
+            const T before = std::exchange(length, near_inverse_ ? solve_for(gradient) : rest);
             core::scal(n, (length / before) * (length / before), direction.data(), 1);
             core::axpy(n, T(1), gradient.data(), 1, direction.data(), 1);
             c_.multiply(direction.data(), image.data());
@@ -40,7 +46,7 @@ public:
             core::axpy(m, -part * part, image.data(), 1, u, 1);
             if (v) core::axpy(n, -part * part, direction.data(), 1, v, 1);
         }
-        return length <= shift<T> * size;
+        return rest <= shift<T> * size;
     }
 
     // 0 if u has nothing of them.
@@ -55,14 +61,27 @@ private:
         return x;
     }
 
+    // Takes a gradient to about the solution that it belongs to, and returns the root of their product.
+    T solve_for(Array<T>& gradient) const
+    {
+        const Array<T> before = gradient;
+        near_inverse_->solve(gradient.data());
+        found_.take_from(gradient.data());
+        return std::sqrt(core::dot(c_.cols, before.data(), 1, gradient.data(), 1));
+    }
+
     Map<T>& c_;
     const Subspace<T> found_;
+    NormalInverse<T>* const near_inverse_;
 };
 
 template <class T> class Images {
 public:
     // The right vectors of C that were found, in ascending order of their values.
-    Images(Map<T>& c, const Array<T>& vectors) : c_(c), vectors_(vectors), others_(c, vectors), images_{c.rows} {}
+    Images(Map<T>& c, const Array<T>& vectors, NormalInverse<T>* near_inverse)
+        : c_(c), vectors_(vectors), others_(c, vectors, near_inverse), images_{c.rows}
+    {
+    }
 
     // The images C v, the most accurate one first. Where a small value has lost its image to rounding errors,
     // take_foreign(u, i) takes out of image i what belongs to other values, but for those above, whose images are

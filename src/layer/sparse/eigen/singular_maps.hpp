@@ -14,6 +14,9 @@ namespace vok::sparse::eigen {
 template <class T> constexpr T shift = 1000 * epsilon<T>;
 // A singular value that is nothing but rounding errors, for |A| = 1.
 template <class T> constexpr T zero = 10 * epsilon<T>;
+// A third of the machine's memory: while a factor is made, other things need room as well.
+inline double bytes_for_a_factor() { return bytes_of_machine() / 3; }
+
 // From this ratio on, less fill of R outweighs other reasons, and more restarts of products are worth another try.
 constexpr double much_more = 10;
 
@@ -147,13 +150,17 @@ public:
 
         const Array<double> lengths = lengths_of(a.row, c.rows);
         // The analysis lists the columns that share a row.
-        listed_ = std::min(neighbours(lengths), double(c.cols) * double(c.cols));
+        neighbours_ = eigen::neighbours(lengths);
+        listed_ = std::min(neighbours_, double(c.cols) * double(c.cols));
         // The columns of the longest row meet in one front, and mostly half of those that hold together.
         least_front_ = std::max(*std::ranges::max_element(lengths), double(qr::widest_level(pattern_)) / 2);
     }
 
     // Of the factorization: a guess from below, until fits_into_memory() has found out more.
     double operations() const { return factorization_ ? factorization_->operations() : std::pow(least_front_, 3); }
+
+    // The products of two entries in one row.
+    double neighbours() const { return neighbours_; }
 
     bool fits_into_memory()
     {
@@ -198,11 +205,10 @@ public:
     }
 
 private:
-    // A third of the machine's memory: while it factors, the fronts need room as well.
-    static double most_numbers() { return bytes_of_machine() / 3 / sizeof(T); }
+    static double most_numbers() { return bytes_for_a_factor() / sizeof(T); }
 
     qr::Rows pattern_;
-    double listed_, least_front_;
+    double neighbours_, listed_, least_front_;
     std::unique_ptr<qr::Factorization<T>> factorization_;
     Array<T> values_, room_;
 };
@@ -243,26 +249,44 @@ public:
     // A square above this one may dwarf all others. Then a few products of a random vector lead to it. False if not.
     bool add_dwarfing(T least, Random& random)
     {
-        constexpr int products = 3;
-        const i64 n = m_.cols;
-        Array<T> vector(static_cast<size_t>(n)), before;
-        random.fill(vector.data(), n);
-        T square = 0;
-        for (int i = 0; i < products; ++i) {
-            normalize(vector.data(), n);
-            before = vector;
-            apply(vector.data());
-            square = length_of(vector.data(), n);
-        }
-        core::axpy(n, -square, before.data(), 1, vector.data(), 1);
-        const bool alone = square > least && length_of(vector.data(), n) < std::sqrt(epsilon<T>) * square;
+        Array<T> before, vector;
+        const T square = multiply_repeatedly(random, before, vector);
+        core::axpy(m_.cols, -square, before.data(), 1, vector.data(), 1);
+        const bool alone = square > least && length_of(vector.data(), m_.cols) < std::sqrt(epsilon<T>) * square;
         if (alone) add(before.data(), square);
         return alone;
+    }
+
+    // Adds a vector of squares above this one. False if none is left that is some hundred times larger.
+    bool add_above(T least, Random& random)
+    {
+        Array<T> before, vector;
+        const T square = multiply_repeatedly(random, before, vector);
+        if (square > least) add(vector.data(), square);
+        return square > least;
     }
 
     const Subspace<T>& found() const { return right_; }
 
 private:
+    // Multiplies a random vector a few times: leaves the last product and the unit vector before it, and returns the
+    // former's length.
+    T multiply_repeatedly(Random& random, Array<T>& before, Array<T>& vector)
+    {
+        constexpr int products = 3;
+        const i64 n = m_.cols;
+        vector.resize(size_t(n));
+        random.fill(vector.data(), n);
+        T length = 0;
+        for (int i = 0; i < products; ++i) {
+            normalize(vector.data(), n);
+            before = vector;
+            apply(vector.data());
+            length = length_of(vector.data(), n);
+        }
+        return length;
+    }
+
     // Rounding errors along those that were found would grow, so they are taken out at once.
     void apply(T* x)
     {
