@@ -50,14 +50,18 @@
  *   they contradict each other only a little, as rounding may have made them do: each |r| is at most 128 epsilons of
  *   |A| |x| + |b|, and 1e-5 of the largest |b| (3e-3 in single precision).
  *
- * Where pivots were replaced, that is only certain if x leaves at most half of all digits of b, and each |r| at most
- * 128 epsilons of |A| |x| + |b|: or half of all digits, if the matrix is singular but for rounding. Else the matrix is
- * factored once more, with all its pivots as they are, and the two rules above decide. That takes as long as the first
- * factorization, and as much memory until the values change; other solves use it again. If it finds no good solution,
- * or where a cluster's ranks have analysed together, which doesn't try it, the first one still counts if b is more than
- * 10 rounding errors of |A| |x| and each |r| may be rounding: up to 100 epsilons of what |A| |x| would be if all
- * unknowns that the row's equations connect were as large as the largest of them, as given or in the units of the
- * scaling, whichever is less (a hundredth of an epsilon where there is no scaling).
+ * That is only certain if each |r| is at most 8 epsilons of |A| |x| + |b| (or half of all digits, if the matrix is
+ * singular but for rounding), and, where pivots were replaced, if x leaves at most half of all digits of b. Else the
+ * matrix is factored once more, and the two rules above decide: in double precision with pivots from anywhere, if that
+ * takes less than some 0.1 s; or, where pivots were replaced, with these as they are, which takes as long as the first
+ * factorization. Only a solution that is still bad is worth some seconds for the former. Other solves use these factors
+ * again until the values change, for which they need as much memory as the first or more.
+ *
+ * If none of them finds a good solution, or where a cluster's ranks have analysed together, which doesn't try them, the
+ * first one still counts if pivots were replaced, b is more than 10 rounding errors of |A| |x|, and each |r| may be
+ * rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large
+ * as the largest of them, as given or in the units of the scaling, whichever is less (a hundredth of an epsilon where
+ * there is no scaling).
  *
  * VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is almost 0 somewhere.
  *
@@ -67,8 +71,8 @@
  * If pivots were replaced then, the matrix may be singular: a boundary condition is missing, a pressure or a voltage
  * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an unknown:
  * in a closed box, nothing may be left of b near a steady state but rounding errors, which contradict each other. A
- * regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; or if its values have changed so
- * much since the analysis that the matching is out of date, where a new analysis helps. Whoever wants the solution
+ * large regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; or if its values have
+ * changed so much since the analysis that the matching is out of date, where a new analysis helps. Whoever wants the solution
  * unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS
  * and VOK_PDS_BACKWARD_ERROR.
  *

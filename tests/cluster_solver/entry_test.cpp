@@ -164,10 +164,10 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     }
 }
 
-// Where the root analyses, the ranks factor once more if replaced pivots leave a solution in doubt.
+// Where the root analyses, the ranks factor a large system once more if replaced pivots leave a solution in doubt.
 TEST(CentralPath, SmallPivotsMayBeRight)
 {
-    const SparseMatrix a = diode_matrix(200);
+    const SparseMatrix a = beside_a_grid(diode_matrix(200));
     Numbers b(a.n());
     b[0] = 1;
     SolverCaller alone;
@@ -181,7 +181,7 @@ TEST(CentralPath, SmallPivotsMayBeRight)
     for (const i64 phase : {13, 33, 23, 33}) {
         EXPECT_EQ(c.call(phase), 0) << phase;
         EXPECT_LE(c.distance_from(alone.x), 1e-6 * size) << phase;
-        EXPECT_EQ(c.iparm[VOK_PDS_REPLACED_PIVOTS], 1);
+        EXPECT_GT(c.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
     }
 }
 

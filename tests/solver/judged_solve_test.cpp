@@ -33,6 +33,12 @@ SparseMatrix shuffled(SparseMatrix a)
     return a;
 }
 
+SparseMatrix of_type(int type, SparseMatrix a)
+{
+    a.type = type;
+    return a;
+}
+
 TEST(JudgedSolve, AFlowInCirclesKeepsItsDiagonal)
 {
     for (const bool single : {false, true})
@@ -58,12 +64,13 @@ const struct {
     SparseMatrix matrix;
     bool solved;
 } hard_systems[] = {
-    {"a flow with shuffled rows", shuffled(wind_matrix(VOK_PDS_REAL_GENERAL, 64)), false},
+    {"a flow with shuffled rows", shuffled(wind_matrix(VOK_PDS_REAL_GENERAL, 64)), true},
     {"a weaker one, whose factor overflows", shuffled(wind_matrix(VOK_PDS_COMPLEX_GENERAL, 128, 0.5)), false},
-    {"waves", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 200, 202, 1), false},
+    {"waves", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 200, 202, 1), true},
     {"waves near resonance", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 100, 100, 1 + 1e-11), true},
-    {"a grid without a diagonal", shifted_laplacian(VOK_PDS_REAL_GENERAL, 10, 11, 4), false},
-    {"the same in pairs", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 10, 11, 4), true}};
+    {"a grid without a diagonal", of_type(VOK_PDS_REAL_GENERAL, shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 10, 13, 4)),
+     true},
+    {"the same in pairs", shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 10, 13, 4), true}};
 
 TEST(JudgedSolve, ASolutionIsGoodOrAnError)
 {
@@ -90,7 +97,10 @@ TEST(JudgedSolve, ASolutionIsGoodOrAnError)
 
 TEST(JudgedSolve, EveryRoadIsJudged)
 {
-    const SparseMatrix a = shuffled(wind_matrix(VOK_PDS_REAL_GENERAL, 64));
+    // A grid with closed ends, and a source without a sink.
+    const SparseMatrix a = of_type(VOK_PDS_REAL_GENERAL, shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 20, 21, 0, true));
+    Numbers b(a.n());
+    b.back() = 1;
     const struct {
         const char* name;
         i64 place, value;
@@ -109,12 +119,11 @@ TEST(JudgedSolve, EveryRoadIsJudged)
         solver.iparm[place] = value;
         solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = place == VOK_PDS_MOST_STEPS;
         solver.iparm[VOK_PDS_BACKWARD_ERROR] = -1;
-        const Numbers b = right_sides(a);
         solver.pass(b);
         ASSERT_EQ(solver.call(place == VOK_PDS_OUT_OF_CORE ? 13 : 23), VOK_PDS_SINGULAR);
         const Numbers& x = place == VOK_PDS_SOLUTION_OVER_B ? solver.b : solver.x;
         const double error = backward_error(a, x, b, place == VOK_PDS_TRANSPOSITION ? 2 : 0);
-        EXPECT_GT(error, 1e-7);
+        EXPECT_GT(error, 1e-10);
         EXPECT_NEAR(std::bit_cast<float>(i32(solver.iparm[VOK_PDS_BACKWARD_ERROR])), error, 1e-5 * error);
     }
 }
@@ -193,21 +202,22 @@ TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
     EXPECT_LE(unnoticed, 6);
 }
 
+// A small system gets its second factor with pivots from anywhere, a large one with those of the first.
 TEST(JudgedSolve, SmallPivotsMayBeRight)
 {
-    const SparseMatrix a = diode_matrix(200);
-    SparseMatrix changed = a;
-    for (auto& row : changed.rows)
-        for (auto& [j, value] : row) value *= j % 3 == 0 ? 2 : 1;
-    Numbers b(a.n());
-    b[0] = 1;
-    for (const bool on_disk : {false, true}) {
+    const SparseMatrix diode = diode_matrix(200);
+    for (const auto& [a, on_disk] : {std::pair(diode, false), {diode, true}, {beside_a_grid(diode), false}}) {
+        SparseMatrix changed = a;
+        for (auto& row : changed.rows)
+            for (auto& [j, value] : row) value *= j % 3 == 0 ? 2 : 1;
+        Numbers b(a.n());
+        b[0] = 1;
         SolverCaller solver;
         solver.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
         solver.pass(a);
         solver.pass(b);
         EXPECT_EQ(solver.call(13), 0);
-        EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 1);
+        EXPECT_GT(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
         EXPECT_LT(backward_error(a, solver.x, b), 1e-9);
         const Numbers first = solver.x;
         EXPECT_EQ(solver.call(33), 0);
@@ -249,6 +259,35 @@ TEST(JudgedSolve, ADiodeIsSolvedWhateverDrivesIt)
             EXPECT_LE(largest_difference(solver.x, faithful.x), 0.01 * size) << "single " << single << ", " << i;
         }
     }
+}
+
+// A least-squares fit of a cubic to quarters of years, as one system for what it leaves and for its coefficients:
+// [w I, V; V^T, 0]. The values are those of (year - 2001)^3 and a fourth difference, which no cubic comes near.
+TEST(JudgedSolve, AFitNeedsNoCentredYears)
+{
+    constexpr i64 terms = 4;
+    constexpr double cubic[terms] = {-2001.0 * 2001 * 2001, 3.0 * 2001 * 2001, -3.0 * 2001, 1};
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
+        for (const i64 quarters : {6, 12, 30})
+            for (const double weight : {1e-4, 1.0}) {
+                SparseMatrix a{VOK_PDS_REAL_INDEFINITE, decltype(a.rows)(quarters + terms)};
+                Numbers b(a.n());
+                for (i64 i = 0; i < quarters; ++i) {
+                    const double year = 2000 + double(i) / 4;
+                    a.set(i, i, weight);
+                    for (i64 j = 0; j < terms; ++j) a.set(i, quarters + j, std::pow(year, j));
+                    b[i] = std::pow(year - 2001, 3);
+                }
+                for (const auto& [i, difference] : {std::pair(0, 1), {1, -4}, {2, 6}, {3, -4}, {4, 1}})
+                    b[i] += difference;
+                SolverCaller solver;
+                solver.pass(of_type(type, a));
+                solver.pass(b);
+                EXPECT_EQ(solver.call(13), 0) << "type " << type << ", quarters " << quarters << ", weight " << weight;
+                for (i64 j = 0; j < terms; ++j)
+                    EXPECT_LT(std::abs(solver.x[quarters + j] / cubic[j] - 1.0), 0.01)
+                        << "type " << type << ", quarters " << quarters << ", weight " << weight;
+            }
 }
 
 // Pivots as small as rounding errors may stay. Beside an x that they made huge, any residual looks small.
@@ -594,7 +633,8 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
     SolverCaller solver;
     solver.pass(a);
     solver.pass(right_sides(a));
-    EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
+    EXPECT_EQ(solver.call(13), 0);
+    EXPECT_LT(backward_error(a, solver.x, solver.b), 1e-14);
 
     const SparseMatrix waves = waves_in_two_units();
     SolverCaller plain;
@@ -654,7 +694,8 @@ TEST(JudgedSolve, UnitsDontHideABadSolution)
             beside.iparm[VOK_PDS_TRANSPOSITION] = transposed;
             beside.pass(matrix);
             beside.pass(b);
-            EXPECT_EQ(beside.call(13), VOK_PDS_SINGULAR);
+            EXPECT_EQ(beside.call(13), 0);
+            EXPECT_LT(backward_error(matrix, beside.x, b, int(transposed)), 1e-14);
         }
 
     // Unknowns that are in no equation become huge.

@@ -123,6 +123,17 @@ inline SparseMatrix random_matrix(int type, i64 n, i64 edges, unsigned seed = 1)
     return matrix_on(type, n, random_edges(n, edges, seed), 1, seed);
 }
 
+// With a grid that has nothing to do with it, so that factorizations take longer.
+inline SparseMatrix beside_a_grid(SparseMatrix a)
+{
+    const i64 first = a.n();
+    for (const auto& row : grid_matrix(a.type, 20, 20, 20).rows) {
+        a.rows.emplace_back();
+        for (const auto& [j, value] : row) a.rows.back()[first + j] = value;
+    }
+    return a;
+}
+
 // The Laplacian of a grid minus a multiple of the identity.
 inline SparseMatrix shifted_laplacian(int type, i64 nx, i64 ny, double shift, bool neumann = false)
 {

@@ -9,6 +9,7 @@
 #include <array>
 
 #include "core/solver/disk_plan.hpp"
+#include "core/solver/pivoting_factor.hpp"
 #include "core/solver/store.hpp"
 #include "core/solver/symbolic.hpp"
 
@@ -40,9 +41,10 @@ struct MemoryAccount {
     i64 current = 0;
     i64 peak = 0;
 
-    template <class X> void add(const Array<X>& array)
+    template <class X> void add(const Array<X>& array) { add(bytes(array)); }
+    void add(i64 bytes)
     {
-        current += bytes(array);
+        current += bytes;
         peak = std::max(peak, current);
     }
     template <class X> void release(Array<X>& array)
@@ -145,7 +147,10 @@ template <class T, class I> struct FactorSlot {
     i64 failing_row = -1;         // of the factor, in scalars, where the matrix turned out not to be definite
     bool loaded = false;          // the panels hold the entries of A, and wait to be factored
 
-    // Once a solve asked for it: the factor of the same values that keeps small pivots, which this one replaced.
+    // Once a solve asked for one, a more faithful factor of the same values: with pivots from anywhere, or with the
+    // small ones that this factor replaced.
+    Array<PivotingFactor<T>> pivoting;
+    double pivoting_takes_more = 0;  // operations than these
     Array<FactorSlot> faithful;
 
     // With VOK_PDS_INVERT_BLOCKS: the inverses of the diagonal blocks as they were factored, one behind the other.

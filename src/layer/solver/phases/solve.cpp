@@ -43,6 +43,30 @@ template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
             solver.column.data(), solver.slot().values.data(), 0};
 }
 
+// A factor of the matrix in use with pivots from anywhere, which an earlier solve may have made. Null if that takes
+// more operations.
+template <class T, class I>
+const PivotingFactor<T>* pivoting_factor(Solver<T, I>& solver, const SystemMatrix<T, I>& a, double most_operations)
+{
+    FactorSlot<T, I>& slot = solver.slot();
+    const double least = std::max(solver.symbolic.operations, slot.pivoting_takes_more);
+    if (slot.pivoting.empty() && least < most_operations) {
+        const auto& perm = solver.symbolic.perm;
+        Array<i64> rows(perm.begin(), perm.end()), columns = rows;
+        if (!solver.match.empty())
+            for (i64& row : rows) row = solver.match[row];
+        PivotingFactor<T> factor(
+            std::move(rows), std::move(columns), [&](auto visit) { a.each_entry(visit); }, most_operations);
+        if (factor.is_complete()) {
+            solver.memory.add(factor.bytes());
+            slot.pivoting.push_back(std::move(factor));
+        } else {
+            slot.pivoting_takes_more = most_operations;
+        }
+    }
+    return slot.pivoting.empty() ? nullptr : slot.pivoting.data();
+}
+
 template <class I> bool asks_for_refinement(const Handle<I>& handle)
 {
     return handle.iparm[VOK_PDS_MOST_STEPS] || handle.iparm[VOK_PDS_BACKWARD_ERROR] < 0;
@@ -50,11 +74,13 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
 
 template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
-    SystemOfSolver(Solver<T, I>& solver, bool is_faithful)
+    // With the factor of the slot in use, or with another one.
+    SystemOfSolver(Solver<T, I>& solver, bool is_faithful, const PivotingFactor<T>* factor = nullptr)
         : MeasuredSystem<T>(solver.symbolic.order(), scaling_of(solver, Side::unknowns), scaling_of(solver, Side::rows),
                             is_faithful, shares_columns(solver)),
           solver_(solver),
-          a_(matrix_of(solver))
+          a_(matrix_of(solver)),
+          pivoting_(factor)
     {
     }
 
@@ -81,10 +107,24 @@ private:
         Array<Wide<T>> sums(this->n);
         a_.residual(columns, x, b, r, sums.data());
     }
-    i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
-    void join(Parts& parts) override { a_.join(parts); }
-    i32 with_faithful_factor(FunctionRef<i32(MeasuredSystem<T>&)> visit) override
+    i32 correct(i64 columns, const T* r, T* c) override
     {
+        if (!pivoting_) return solve_whole(solver_, a_.operation, columns, r, c);
+        return status_of([&] {
+            for (i64 at = 0; at < columns * this->n; at += this->n) pivoting_->solve(a_.operation, r + at, c + at);
+            return status::ok;
+        });
+    }
+    void join(Parts& parts) override { a_.join(parts); }
+    i32 with_faithful_factor(bool is_last_resort, FunctionRef<i32(MeasuredSystem<T>&)> visit) override
+    {
+        constexpr double moment = 1e8, seconds = 5e9;                                     // in operations
+        if (is_last_resort && !solver_.slot().pivoting.empty()) return status::singular;  // it has been tried
+        if (const auto* const factor = pivoting_factor(solver_, a_, is_last_resort ? seconds : moment)) {
+            SystemOfSolver system(solver_, true, factor);
+            return visit(system);
+        }
+        if (is_last_resort || this->is_faithful) return status::singular;
         FaithfulFactor<T, I> factor(solver_);
         const i32 provided = factor.provide();
         if (provided != status::ok) return provided;
@@ -94,6 +134,7 @@ private:
 
     Solver<T, I>& solver_;
     const SystemMatrix<T, I> a_;
+    const PivotingFactor<T>* const pivoting_;
 };
 
 template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)

@@ -9,6 +9,11 @@
 
 namespace vok::solver {
 
+// Backward errors of a solution that nobody doubts, and of a good one.
+struct ErrorLimits {
+    double sure, good;
+};
+
 template <class T> class HardColumn {
     static constexpr bool is_single = sizeof(Real<T>) == 4;
 
@@ -23,14 +28,16 @@ public:
         bool defeated_gmres = false;  // which found no solution in as many steps as a cycle has
     };
 
-    // `limit` is the error of a good solution. A factor without replaced pivots leaves so little that the rounding
-    // errors of plain sums over long rows would outweigh it.
-    HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, double limit, bool exact_sums)
+    // A factor without replaced pivots leaves so little that the rounding errors of plain sums over long rows would
+    // outweigh it. No other factor is asked after the last one.
+    HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, const ErrorLimits& limits, bool exact_sums,
+               bool is_last)
         : system_(system),
           n_(system.n),
           parts_(parts),
-          limit_(limit),
+          limits_(limits),
           exact_sums_(exact_sums || is_single || system.is_faithful),
+          is_last_(is_last),
           residual_(n_),
           bound_(n_)
     {
@@ -55,7 +62,7 @@ public:
         }
         outcome.error = error_;
         const bool is_solved = is_solution(b);
-        outcome.is_sure = system_.is_faithful || (is_solved && judge_by_rows(b, false));
+        outcome.is_sure = is_last_ || (is_solved && judge_by_rows(b, false));
         outcome.defeated_gmres = !is_solved && outcome.steps >= Gmres<T>::most_steps;
         if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
@@ -159,7 +166,7 @@ private:
     // What follows is about x as it was measured last.
     bool is_exact(const T* b)
     {
-        return error_ <= limit_ &&
+        return error_ <= limits_.good &&
                (system_.is_faithful ? is_solution(b) : parts_.outweighs_rounding(b, size_in_units_));
     }
 
@@ -188,19 +195,18 @@ private:
     bool judge_by_factor(const T* b)
     {
         const Array<Real<T>> left = shares_left(b);
-        const Real<T> forgiven = error_ <= limit_ ? most_left : Real<T>(0);
+        const Real<T> forgiven = error_ <= limits_.good ? most_left : Real<T>(0);
         const auto leaves_little = [&](Real<T> share) { return share <= forgiven; };
         if (std::ranges::all_of(left, leaves_little)) return true;
 
         // The factor answers to what x leaves, and to rounding errors of the size that it has.
-        Array<T> errors(2 * n_), moves(errors.size());
+        constexpr i64 samples = 4;
+        Array<T> errors((1 + samples) * n_), moves(errors.size());
         std::minstd_rand bits;
         std::uniform_real_distribution<Real<T>> share(-1, 1);
-        for (i64 i = 0; i < n_; ++i) {
-            errors[i] = residual_[i];
-            errors[n_ + i] = epsilon * bound_[i] * share(bits);
-        }
-        if (!solves(2, errors, moves)) return false;
+        std::ranges::copy(residual_, errors.begin());
+        for (i64 i = 0; i < samples * n_; ++i) errors[n_ + i] = epsilon * bound_[i % n_] * share(bits);
+        if (!solves(1 + samples, errors, moves)) return false;
         // Where pivots have grown out of nothing, no answer of the factor is worth anything.
         Array<T> rest(n_);
         Array<Real<T>> unused(n_);
@@ -209,8 +215,11 @@ private:
         // In the units of the scaling, the largest unknowns may look small. So next to nothing is allowed there.
         const auto is_close = [&](const Real<T>* units, Real<T> allowed) {
             const Array<Real<T>> size = parts_.largest_unknowns(x_, units),
-                                 off = parts_.largest_unknowns(moves.data(), units),
-                                 unsure = parts_.largest_unknowns(moves.data() + n_, units);
+                                 off = parts_.largest_unknowns(moves.data(), units);
+            Array<Real<T>> unsure(parts_.count(), 0);
+            for (i64 k = 1; k <= samples; ++k)
+                std::ranges::transform(unsure, parts_.largest_unknowns(moves.data() + k * n_, units), unsure.begin(),
+                                       worse<Real<T>>);
             for (i64 part = 0; part < parts_.count(); ++part) {
                 const bool is_answer = to[part] <= from[part] / 2 || off[part] < rounding_errors * size[part];
                 if (!leaves_little(left[part]) &&
@@ -257,7 +266,9 @@ private:
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> r = std::abs(residual_[i]), size = bound_[i] + std::abs(b[i]);
             if (!std::isfinite(r)) return false;
-            if (r <= limit_ * size || r <= underflow || r <= forgiven * row_size_[i]) continue;
+            if (r <= (is_lenient ? limits_.good : limits_.sure) * size || r <= underflow ||
+                r <= forgiven * row_size_[i])
+                continue;
             // Rounding may have made equations that follow from each other contradict each other. b may have come from
             // numbers that were far larger.
             if (r > half_of_digits * std::min(largest[i], size)) return false;
@@ -293,8 +304,8 @@ private:
     MeasuredSystem<T>& system_;
     const i64 n_;
     const SystemParts<T>& parts_;
-    const double limit_;
-    const bool exact_sums_;
+    const ErrorLimits limits_;
+    const bool exact_sums_, is_last_;
     Array<T> residual_;
     Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
     const T* x_ = nullptr;

@@ -18,7 +18,8 @@ public:
           residual_(n_ * columns),
           bound_(residual_.size()),
           columns_(columns),
-          limit_(std::max<double>(128 * std::numeric_limits<Real<T>>::epsilon(), rule.tolerance))
+          limits_{std::max<double>(8 * std::numeric_limits<Real<T>>::epsilon(), rule.tolerance),
+                  std::max<double>(128 * std::numeric_limits<Real<T>>::epsilon(), rule.tolerance)}
     {
     }
 
@@ -85,7 +86,7 @@ private:
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
             const bool is_slow =
-                step > 0 && column.now.error > limit_ && column.now.error > column.previous.error / least_gain;
+                step > 0 && column.now.error > limits_.good && column.now.error > column.previous.error / least_gain;
             if (!std::isfinite(column.now.residual) || is_slow || rule_.stops(step, column.now, column.previous, {}))
                 column.goes_on = false;
             if (!column.goes_on) std::fill_n(residual_.begin() + c * n_, n_, T(0));
@@ -132,7 +133,7 @@ private:
             fit.right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * fit.size;
         const bool leaves_much = (is_second_try_ || !system_.is_faithful) &&
                                  !(fit.residual <= HardColumn<T>::half_of_digits * fit.right_side);
-        return (is_huge || leaves_much || !(fit.error <= limit_)) &&
+        return (is_huge || leaves_much || !(fit.error <= (is_second_try_ ? limits_.good : limits_.sure))) &&
                std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
     }
 
@@ -149,7 +150,7 @@ private:
         std::vector<std::optional<Hard>> workspace(runners);
         std::vector<typename Hard::Outcome> outcomes(count);
         const auto finish = [&](i64 k, i64 runner, bool tries_gmres) {
-            if (!workspace[runner]) workspace[runner].emplace(system_, parts, limit_, rule_.extended);
+            if (!workspace[runner]) workspace[runner].emplace(system_, parts, limits_, rule_.extended, is_second_try_);
             outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
         };
         bool tries_gmres = !is_second_try_;
@@ -170,21 +171,24 @@ private:
             if (!outcomes[k].is_sure) unsure.push_back(hard[k]);
         }
         result.steps += most_steps;
-        if (!unsure.empty()) solve_faithfully(unsure, x, b, result);
+        for (const bool is_last_resort : {false, true}) {
+            if (!unsure.empty()) solve_faithfully(is_last_resort, unsure, x, b, result);
+            std::erase_if(unsure, [&](i64 c) { return columns_[c].status != status::singular; });
+        }
         // That a system has no solution is only known if nothing failed.
         for (const Column& column : columns_)
             if (has_solution(result.status) && column.status != status::ok) result.status = column.status;
     }
 
-    // Solves again for these columns, with a factor that has no replaced pivots. If something keeps it from that,
+    // Solves again for these columns, with a more faithful factor. If something keeps it from that,
     // nobody knows whether their solutions are good.
-    void solve_faithfully(const Array<i64>& chosen, T* x, const T* b, Refined& result)
+    void solve_faithfully(bool is_last_resort, const Array<i64>& chosen, T* x, const T* b, Refined& result)
     {
         const i32 solved = status_of([&] {
             const i64 count = std::ssize(chosen);
             Array<T> own_b(count * n_), own_x(own_b.size());
             for (i64 k = 0; k < count; ++k) std::copy_n(b + chosen[k] * n_, n_, own_b.begin() + k * n_);
-            return system_.with_faithful_factor([&](MeasuredSystem<T>& system) {
+            return system_.with_faithful_factor(is_last_resort, [&](MeasuredSystem<T>& system) {
                 if (const i32 failure = system.correct(count, own_b.data(), own_x.data()); failure != status::ok)
                     return failure;
                 JudgedRefinement refinement(system, count, rule_);
@@ -213,7 +217,7 @@ private:
     Array<T> residual_, correction_, best_;
     Array<Real<T>> bound_;  // |op(A)| |x|
     Array<Column> columns_;
-    const double limit_;          // the error of a good solution
+    const ErrorLimits limits_;
     bool is_second_try_ = false;  // with a faithful factor, after one with replaced pivots
     i64 hard_bytes_ = 0;
 };

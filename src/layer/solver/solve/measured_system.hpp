@@ -26,9 +26,12 @@ template <class T> struct MeasuredSystem {
     // op(A) c = r, as well as the factor does it.
     virtual i32 correct(i64 columns, const T* r, T* c) = 0;
     virtual void join(Parts& parts) = 0;  // what the entries of A connect
-    // Returns visit(system) for the same system with a faithful factor, which may have to be computed. Else the status
-    // of that: `singular` if there is none.
-    virtual i32 with_faithful_factor(FunctionRef<i32(MeasuredSystem&)>) { return status::singular; }
+    // Returns visit(system) for the same system with a more faithful factor, which may have to be computed. Else the
+    // status of that: `singular` if there is none. The last resort may take seconds.
+    virtual i32 with_faithful_factor(bool /* is_last_resort */, FunctionRef<i32(MeasuredSystem&)>)
+    {
+        return status::singular;
+    }
 
 protected:
     ~MeasuredSystem() = default;

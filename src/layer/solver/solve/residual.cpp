@@ -55,23 +55,28 @@ template <class T, class I, class Body> void with_view(const SystemMatrix<T, I>&
                                  a.blocks_by_columns});
 }
 
+// Calls body(row, column, value) for those of A, with both of its triangles.
+template <class View, class Body> void each_entry_of(const View& a, core::sparse::Kind kind, const Body& body)
+{
+    const bool mirrored = core::sparse::is_mirrored(kind), hermitian = kind == core::sparse::Kind::hermitian;
+    for (i64 row = 0; row < a.rows; ++row)
+        a.each(row, [&](i64 column, auto value, int) {
+            // Blocks on the diagonal are stored whole.
+            if (mirrored && column < row && a.same_block(row, column)) return;
+            body(row, column, value);
+            if (mirrored && column != row) body(column, row, conjugate_if(hermitian, value));
+        });
+}
+
 // One column of op(A) x - b, with every product and sum extended.
 template <class View, class T>
 void extended_residual(const View& a, const Form& form, const T* x, const T* b, T* r, Wide<T>* sums)
 {
-    const bool mirrored = core::sparse::is_mirrored(form.kind), hermitian = form.kind == core::sparse::Kind::hermitian;
-    const auto add = [&](i64 row, i64 column, T value) {
+    for (i64 row = 0; row < a.rows; ++row) sums[row] = -Wide<T>(b[row]);
+    each_entry_of(a, form.kind, [&](i64 row, i64 column, T value) {
         if (form.transpose) std::swap(row, column);
         sums[row] += product(Wide<T>(conjugate_if(form.conjugate, value)), Wide<T>(x[column]));
-    };
-    for (i64 row = 0; row < a.rows; ++row) sums[row] = -Wide<T>(b[row]);
-    for (i64 row = 0; row < a.rows; ++row)
-        a.each(row, [&](i64 column, T value, int) {
-            // Blocks on the diagonal are stored whole.
-            if (mirrored && column < row && a.same_block(row, column)) return;
-            add(row, column, value);
-            if (mirrored && column != row) add(column, row, conjugate_if(hermitian, value));
-        });
+    });
     for (i64 row = 0; row < a.rows; ++row) r[row] = T(sums[row]);
 }
 
@@ -165,16 +170,20 @@ void SystemMatrix<T, I>::measure(i64 columns, const T* x, const T* b, T* r, Real
     });
 }
 
+template <class T, class I>
+void SystemMatrix<T, I>::each_entry(FunctionRef<void(i64 row, i64 column, T value)> body) const
+{
+    with_view(*this, [&](const auto& view) { each_entry_of(view, form_of(*this).kind, body); });
+}
+
 template <class T, class I> void SystemMatrix<T, I>::join(Parts& parts) const
 {
-    const bool transposed = operation != Operation::plain, mirrored = is_triangle_type(type);
+    const Form form = form_of(*this);
     with_view(*this, [&](const auto& view) {
-        for (i64 row = 0; row < view.rows; ++row)
-            view.each(row, [&](i64 column, T value, int) {
-                if (value == T(0)) return;
-                if (!transposed || mirrored) parts.join(row, column);
-                if (transposed || mirrored) parts.join(column, row);
-            });
+        each_entry_of(view, form.kind, [&](i64 row, i64 column, T value) {
+            if (form.transpose) std::swap(row, column);
+            if (value != T(0)) parts.join(row, column);
+        });
     });
 }
 

@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "common/array.hpp"
+#include "common/function_ref.hpp"
 #include "common/instances.hpp"
 #include "core/solver/plan.hpp"
 
@@ -76,6 +77,9 @@ template <class T, class I> struct SystemMatrix {
 
     // r = op(A) x - b and sizes = |op(A)| |x|, in one pass over A.
     void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes) const;
+
+    // Those of A, with both of its triangles.
+    void each_entry(FunctionRef<void(i64 row, i64 column, T value)> body) const;
 
     // Joins what the entries of op(A) connect; a stored zero connects nothing.
     void join(Parts& parts) const;
