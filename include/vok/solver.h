@@ -57,7 +57,7 @@
  * factorization. Only a solution that is still bad is worth some seconds for the former. Other solves use these factors
  * again until the values change, for which they need as much memory as the first or more.
  *
- * If none of them finds a good solution, or where a cluster's ranks have analysed together, which doesn't try them, the
+ * If none of them finds a good solution (only the former is tried where a cluster's ranks have analysed together), the
  * first one still counts if pivots were replaced, b is more than 10 rounding errors of |A| |x|, and each |r| may be
  * rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large
  * as the largest of them, as given or in the units of the scaling, whichever is less (a hundredth of an epsilon where
@@ -72,9 +72,9 @@
  * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an unknown:
  * in a closed box, nothing may be left of b near a steady state but rounding errors, which contradict each other. A
  * large regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; or if its values have
- * changed so much since the analysis that the matching is out of date, where a new analysis helps. Whoever wants the solution
- * unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS
- * and VOK_PDS_BACKWARD_ERROR.
+ * changed so much since the analysis that the matching is out of date, where a new analysis helps. Whoever wants the
+ * solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at
+ * VOK_PDS_REPLACED_PIVOTS and VOK_PDS_BACKWARD_ERROR.
  *
  * Rounding can hide a singular matrix, mostly a large one: then no pivot is replaced, and a system without a solution
  * gets a huge x without an error.

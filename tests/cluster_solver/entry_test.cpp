@@ -164,10 +164,12 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     }
 }
 
-// Where the root analyses, the ranks factor a large system once more if replaced pivots leave a solution in doubt.
-TEST(CentralPath, SmallPivotsMayBeRight)
+// Where replaced pivots leave a solution in doubt, the root factors a small system once more. For a large one all ranks
+// do, if the root has analysed it.
+TEST_P(ClusterEntry, SmallPivotsMayBeRight)
 {
-    const SparseMatrix a = beside_a_grid(diode_matrix(200));
+    SparseMatrix a = diode_matrix(200);
+    if (GetParam() == central) a = beside_a_grid(a);
     Numbers b(a.n());
     b[0] = 1;
     SolverCaller alone;
@@ -175,7 +177,8 @@ TEST(CentralPath, SmallPivotsMayBeRight)
     alone.pass(b);
     EXPECT_EQ(alone.call(13), 0);
     const double size = largest_difference(alone.x, Numbers(a.n()));
-    Caller c(false, false, central);
+    Caller c;
+    c.iparm[VOK_PDS_MOST_STEPS] = 10;
     c.pass(a);
     c.pass(b);
     for (const i64 phase : {13, 33, 23, 33}) {

@@ -149,8 +149,7 @@ template <class T, class I> struct FactorSlot {
 
     // Once a solve asked for one, a more faithful factor of the same values: with pivots from anywhere, or with the
     // small ones that this factor replaced.
-    Array<PivotingFactor<T>> pivoting;
-    double pivoting_takes_more = 0;  // operations than these
+    KeptPivotingFactor<T> pivoting;
     Array<FactorSlot> faithful;
 
     // With VOK_PDS_INVERT_BLOCKS: the inverses of the diagonal blocks as they were factored, one behind the other.

@@ -250,4 +250,32 @@ private:
     bool is_complete_ = false;
 };
 
+// The one of a matrix, once a solve has asked for it.
+template <class T> class KeptPivotingFactor {
+public:
+    // make(most_operations) may give up. Null if it does, or if the last resort has nothing new. `least_operations` are
+    // those that a factorization with fixed supernodes takes.
+    const PivotingFactor<T>* provide(bool is_last_resort, double least_operations,
+                                     FunctionRef<PivotingFactor<T>(double most_operations)> make)
+    {
+        if (is_last_resort && !factor_.empty()) return nullptr;
+        constexpr double some_time = 1e8, seconds = 5e9;
+        const double most = is_last_resort ? seconds : some_time;
+        if (factor_.empty() && std::max(least_operations, takes_more_) < most) {
+            factor_.push_back(make(most));
+            if (!factor_[0].is_complete()) {
+                factor_.clear();
+                takes_more_ = most;
+            }
+        }
+        return factor_.empty() ? nullptr : factor_.data();
+    }
+
+    i64 bytes() const { return factor_.empty() ? 0 : factor_[0].bytes(); }
+
+private:
+    Array<PivotingFactor<T>> factor_;  // none or one
+    double takes_more_ = 0;
+};
+
 }  // namespace vok::solver

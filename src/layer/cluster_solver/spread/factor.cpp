@@ -101,6 +101,7 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
     slot().values = std::exchange(values, {});
     slot().has_values = true;
     slot().staged = slot().loaded = false;
+    slot().pivoting = {};
 
     I& failing_row = this->whole.iparm[VOK_PDS_FAILING_ROW];
     failing_row = 0;

@@ -110,6 +110,7 @@ public:
         solver::Store store;
         Tracked<I> piv, piv2;
         solver::PivotCounts counts;
+        solver::KeptPivotingFactor<T> pivoting;  // the root's
 
         // How far the values have come: into `values`, into `entries`, into the panels, and through a factorization.
         bool has_values = false, staged = false, loaded = false, valid = false;

@@ -1,4 +1,5 @@
 // The solve phase and its refinement. Right-hand sides and solutions are whole on the root.
+#include <numeric>
 #include <optional>
 
 #include "common/instances.hpp"
@@ -8,6 +9,7 @@
 #include "layer/cluster_solver/vectors.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
 #include "layer/solver/solve/judged_refinement.hpp"
+#include "layer/solver/solve/pivoted_system.hpp"
 
 namespace vok::cluster {
 namespace {
@@ -129,7 +131,7 @@ public:
     }
 
 private:
-    enum class Task { end, multiply, multiply_moduli, join, correct };
+    enum class Task { end, multiply, multiply_moduli, join, correct, gather };
     struct Order {
         Task task = Task::end;
         i64 columns = 0;
@@ -142,6 +144,7 @@ private:
         if (order.task == Task::multiply_moduli) multiply_rows<Real<T>>(moduli_, order.columns, nullptr, nullptr);
         if (order.task == Task::join) join_rows_of_all(nullptr);
         if (order.task == Task::correct) path_.solve_unrefined(order.columns, nullptr, nullptr);
+        if (order.task == Task::gather) gather_entries();
     }
     void ask_for(Task task, i64 columns) const { ranks_.broadcast_value(Order{task, columns}); }
 
@@ -166,6 +169,56 @@ private:
     {
         ask_for(Task::correct, columns);
         return status_of_failures([&] { path_.solve_unrefined(columns, r, c); });
+    }
+
+    // The root factors the matrix alone.
+    i32 with_faithful_factor(bool is_last_resort, FunctionRef<i32(solver::MeasuredSystem<T>&)> visit) override
+    {
+        const solver::Symbolic<I>& symbolic = path_.whole.symbolic;
+        const auto make = [&](double most_operations) -> solver::PivotingFactor<T> {
+            ask_for(Task::gather, 0);
+            const Array<Entry> entries = gather_entries();
+            Array<i64> order(symbolic.perm.begin(), symbolic.perm.end());
+            const auto visit_all = [&](auto visit_entry) {
+                for (const Entry& entry : entries) visit_entry(entry.row, entry.column, entry.value);
+            };
+            return {order, order, visit_all, most_operations};
+        };
+        const solver::PivotingFactor<T>* factor = nullptr;
+        const i32 failure = status_of_failures([&] {
+            factor = path_.slots[path_.slot_in_use].pivoting.provide(is_last_resort, symbolic.operations, make);
+        });
+        if (!factor) return failure != status::ok ? failure : status::singular;
+        solver::PivotedSystem<T> system(*this, *factor, operation_of(path_.whole));
+        return visit(system);
+    }
+
+    struct Entry {
+        i64 row, column;
+        T value;
+    };
+
+    // Those of all ranks, on the root.
+    Array<Entry> gather_entries() const
+    {
+        Array<Entry> entries;
+        Array<i64> counts;
+        ranks_.together([&] {
+            own_rows(path_, values_).each_entry([&](i64 row, i64 column, T value) {
+                entries.push_back({row, column, value});
+            });
+            counts.resize(ranks_.size());
+        });
+        ranks_.all_gather(std::ssize(entries), counts.data());
+        if (!ranks_.is_root()) {
+            ranks_.together([] {});
+            ranks_.send(entries.data(), std::ssize(entries), 0);
+            return {};
+        }
+        ranks_.together([&] { entries.resize(std::accumulate(counts.begin(), counts.end(), i64(0))); });
+        Entry* next = entries.data() + counts[0];
+        for (i32 rank = 1; rank < ranks_.size(); next += counts[rank++]) ranks_.receive(next, counts[rank], rank);
+        return entries;
     }
 
     template <class V> void multiply_rows(const Array<V>& values, i64 columns, const V* x, V* y) const

@@ -108,9 +108,8 @@ template <class T, class I> void drop_faithful_factors(Solver<T, I>& solver, Fac
         release(faithful.l_val, faithful.u_val, faithful.piv, faithful.piv2, faithful.inverse_start, faithful.inverses);
     }
     slot.faithful.clear();
-    for (const PivotingFactor<T>& pivoting : slot.pivoting) solver.memory.add(-pivoting.bytes());
-    slot.pivoting.clear();
-    slot.pivoting_takes_more = 0;
+    solver.memory.add(-slot.pivoting.bytes());
+    slot.pivoting = {};
 }
 
 }  // namespace

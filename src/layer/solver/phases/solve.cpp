@@ -7,6 +7,7 @@
 #include "layer/solver/phases/faithful_factor.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
 #include "layer/solver/solve/judged_refinement.hpp"
+#include "layer/solver/solve/pivoted_system.hpp"
 #include "layer/solver/solve/runners.hpp"
 
 namespace vok::solver {
@@ -43,28 +44,14 @@ template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
             solver.column.data(), solver.slot().values.data(), 0};
 }
 
-// A factor of the matrix in use with pivots from anywhere, which an earlier solve may have made. Null if that takes
-// more operations.
+// Columns in the order of the factor in use, and rows so that their pivots are on its diagonal.
 template <class T, class I>
-const PivotingFactor<T>* pivoting_factor(Solver<T, I>& solver, const SystemMatrix<T, I>& a, double most_operations)
+PivotingFactor<T> pivoting_factor(const Solver<T, I>& solver, const SystemMatrix<T, I>& a, double most_operations)
 {
-    FactorSlot<T, I>& slot = solver.slot();
-    const double least = std::max(solver.symbolic.operations, slot.pivoting_takes_more);
-    if (slot.pivoting.empty() && least < most_operations) {
-        const auto& perm = solver.symbolic.perm;
-        Array<i64> rows(perm.begin(), perm.end()), columns = rows;
-        if (!solver.match.empty())
-            for (i64& row : rows) row = solver.match[row];
-        PivotingFactor<T> factor(
-            std::move(rows), std::move(columns), [&](auto visit) { a.each_entry(visit); }, most_operations);
-        if (factor.is_complete()) {
-            solver.memory.add(factor.bytes());
-            slot.pivoting.push_back(std::move(factor));
-        } else {
-            slot.pivoting_takes_more = most_operations;
-        }
-    }
-    return slot.pivoting.empty() ? nullptr : slot.pivoting.data();
+    Array<i64> rows(solver.symbolic.perm.begin(), solver.symbolic.perm.end()), columns = rows;
+    if (!solver.match.empty())
+        for (i64& row : rows) row = solver.match[row];
+    return {std::move(rows), std::move(columns), [&](auto visit) { a.each_entry(visit); }, most_operations};
 }
 
 template <class I> bool asks_for_refinement(const Handle<I>& handle)
@@ -74,13 +61,11 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
 
 template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
-    // With the factor of the slot in use, or with another one.
-    SystemOfSolver(Solver<T, I>& solver, bool is_faithful, const PivotingFactor<T>* factor = nullptr)
+    SystemOfSolver(Solver<T, I>& solver, bool is_faithful)
         : MeasuredSystem<T>(solver.symbolic.order(), scaling_of(solver, Side::unknowns), scaling_of(solver, Side::rows),
                             is_faithful, shares_columns(solver)),
           solver_(solver),
-          a_(matrix_of(solver)),
-          pivoting_(factor)
+          a_(matrix_of(solver))
     {
     }
 
@@ -107,21 +92,16 @@ private:
         Array<Wide<T>> sums(this->n);
         a_.residual(columns, x, b, r, sums.data());
     }
-    i32 correct(i64 columns, const T* r, T* c) override
-    {
-        if (!pivoting_) return solve_whole(solver_, a_.operation, columns, r, c);
-        return status_of([&] {
-            for (i64 at = 0; at < columns * this->n; at += this->n) pivoting_->solve(a_.operation, r + at, c + at);
-            return status::ok;
-        });
-    }
+    i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
     void join(Parts& parts) override { a_.join(parts); }
     i32 with_faithful_factor(bool is_last_resort, FunctionRef<i32(MeasuredSystem<T>&)> visit) override
     {
-        constexpr double moment = 1e8, seconds = 5e9;                                     // in operations
-        if (is_last_resort && !solver_.slot().pivoting.empty()) return status::singular;  // it has been tried
-        if (const auto* const factor = pivoting_factor(solver_, a_, is_last_resort ? seconds : moment)) {
-            SystemOfSolver system(solver_, true, factor);
+        auto& kept = solver_.slot().pivoting;
+        const i64 bytes = kept.bytes();
+        const auto make = [&](double most_operations) { return pivoting_factor(solver_, a_, most_operations); };
+        if (const auto* const pivoting = kept.provide(is_last_resort, solver_.symbolic.operations, make)) {
+            solver_.memory.add(kept.bytes() - bytes);
+            PivotedSystem<T> system(*this, *pivoting, a_.operation);
             return visit(system);
         }
         if (is_last_resort || this->is_faithful) return status::singular;
@@ -134,7 +114,6 @@ private:
 
     Solver<T, I>& solver_;
     const SystemMatrix<T, I> a_;
-    const PivotingFactor<T>* const pivoting_;
 };
 
 template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)
