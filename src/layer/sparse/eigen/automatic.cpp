@@ -12,9 +12,8 @@ namespace vok::sparse::eigen {
 namespace {
 
 constexpr i64 restarts_for_largest = 30, restarts_for_nets = 100;
-// Nets whose parts are tied by more nodes than this, or than this share of all, have large factors, and mostly a lower
-// end that products reach.
-constexpr i64 most_rows_at_once = 4000, most_share_at_once = 3;
+// Nets whose parts are tied by more nodes than this have large factors, and mostly a lower end that products reach.
+constexpr i64 most_rows_at_once = 4000;
 // Fewer products aren't worth a try, or another one where they got nowhere.
 constexpr i64 least_restarts = 10, least_restarts_again = 1000;
 // Dense factorizations run so many times faster than products with a long basis.
@@ -46,7 +45,7 @@ template <class T> bool has_small_separators(const Triangle<T>& upper)
     Array<char> met(size_t(n), 0);
     for (i64 first = 0; first < n; ++first)
         for (front.assign(size_t(!met[size_t(first)]), first); !front.empty(); front.swap(next)) {
-            if (i64(front.size()) > std::min(most_rows_at_once, n / most_share_at_once)) return false;
+            if (i64(front.size()) > most_rows_at_once) return false;
             next.clear();
             for (const i64 row : front) {
                 met[size_t(row)] = 1;
