@@ -52,12 +52,12 @@
  *
  * That is only certain if each |r| is at most 8 epsilons of |A| |x| + |b| (or half of all digits, if the matrix is
  * singular but for rounding), and, where pivots were replaced, if x leaves at most half of all digits of b. Else the
- * matrix is factored once more, and the two rules above decide: in double precision with pivots from anywhere, if that
- * takes less than some 0.1 s; or, where pivots were replaced, with these as they are, which takes as long as the first
- * factorization. Only a solution that is still bad is worth some seconds for the former. Other solves use these factors
- * again until the values change, for which they need as much memory as the first or more.
+ * matrix is factored once more, and the two rules above decide. If pivots were replaced, the second factor keeps them as
+ * they are, which takes as long as the first factorization. Where that leaves doubts, a third one takes its pivots from
+ * anywhere, in double precision: if that takes a moment, or some seconds for a solution that is bad so far. Other solves
+ * use these factors again until the values change, for which they need as much memory as the first or more.
  *
- * If none of them finds a good solution (only the former is tried where a cluster's ranks have analysed together), the
+ * If none of them finds a good solution (only the last is tried where a cluster's ranks have analysed together), the
  * first one still counts if pivots were replaced, b is more than 10 rounding errors of |A| |x|, and each |r| may be
  * rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large
  * as the largest of them, as given or in the units of the scaling, whichever is less (a hundredth of an epsilon where

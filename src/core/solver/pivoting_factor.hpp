@@ -9,8 +9,15 @@
 #include "common/array.hpp"
 #include "common/function_ref.hpp"
 #include "core/solver/plan.hpp"
+#include "core/solver/symbolic.hpp"
 
 namespace vok::solver {
+
+// Where a factorization gives up.
+struct Limits {
+    double operations;
+    i64 entries;
+};
 
 // The method of Gilbert and Peierls: column k of L and U solves a triangular system with the columns of L before it,
 // and visits only the rows that its entries reach.
@@ -25,7 +32,7 @@ public:
     using Entries = FunctionRef<void(FunctionRef<void(i64 row, i64 column, T value)>)>;
 
     // Columns are eliminated in the given order. Of several rows with a pivot that is large enough, the first is taken.
-    PivotingFactor(Array<i64> rows, Array<i64> columns, Entries entries, double most_operations)
+    PivotingFactor(Array<i64> rows, Array<i64> columns, Entries entries, const Limits& limits)
         : n_(std::ssize(rows)),
           rows_(std::move(rows)),
           columns_(std::move(columns)),
@@ -40,13 +47,13 @@ public:
         for (i64 k = 0; k < n_; ++k) {
             load(a, k, x);
             operations += eliminate(x);
-            if (operations > most_operations) return;
+            if (operations > limits.operations || std::ssize(l_.row) + std::ssize(u_.row) > limits.entries) return;
             store(k, x);
         }
         is_complete_ = true;
     }
 
-    // Else it would have taken more operations.
+    // Else it would have more entries, or take more operations.
     bool is_complete() const { return is_complete_; }
 
     i64 bytes() const
@@ -253,19 +260,20 @@ private:
 // The one of a matrix, once a solve has asked for it.
 template <class T> class KeptPivotingFactor {
 public:
-    // make(most_operations) may give up. Null if it does, or if the last resort has nothing new. `least_operations` are
-    // those that a factorization with fixed supernodes takes.
-    const PivotingFactor<T>* provide(bool is_last_resort, double least_operations,
-                                     FunctionRef<PivotingFactor<T>(double most_operations)> make)
+    // Null if it takes too long, or much more memory than the given factor with fixed supernodes.
+    template <class I>
+    const PivotingFactor<T>* provide(bool may_take_seconds, const Symbolic<I>& fixed,
+                                     FunctionRef<PivotingFactor<T>(const Limits&)> make)
     {
-        if (is_last_resort && !factor_.empty()) return nullptr;
-        constexpr double some_time = 1e8, seconds = 5e9;
-        const double most = is_last_resort ? seconds : some_time;
-        if (factor_.empty() && std::max(least_operations, takes_more_) < most) {
-            factor_.push_back(make(most));
-            if (!factor_[0].is_complete()) {
+        constexpr double moment = 1e7, seconds = 5e9;
+        const double most = may_take_seconds ? seconds : moment;
+        if (factor_.empty() && std::max(fixed.operations, takes_more_) < most) {
+            takes_more_ = most;
+            try {
+                factor_.push_back(make({most, 10 * fixed.structure().l_size() + 250'000}));
+                if (!factor_[0].is_complete()) factor_.clear();
+            } catch (const NoMemory&) {
                 factor_.clear();
-                takes_more_ = most;
             }
         }
         return factor_.empty() ? nullptr : factor_.data();
@@ -275,7 +283,7 @@ public:
 
 private:
     Array<PivotingFactor<T>> factor_;  // none or one
-    double takes_more_ = 0;
+    double takes_more_ = 0;            // operations than these, or more memory
 };
 
 }  // namespace vok::solver

@@ -172,22 +172,21 @@ private:
     }
 
     // The root factors the matrix alone.
-    i32 with_faithful_factor(bool is_last_resort, FunctionRef<i32(solver::MeasuredSystem<T>&)> visit) override
+    i32 with_pivoting_factor(bool may_take_seconds, typename solver::MeasuredSystem<T>::Visit visit) override
     {
         const solver::Symbolic<I>& symbolic = path_.whole.symbolic;
-        const auto make = [&](double most_operations) -> solver::PivotingFactor<T> {
+        const auto make = [&](const solver::Limits& limits) -> solver::PivotingFactor<T> {
             ask_for(Task::gather, 0);
             const Array<Entry> entries = gather_entries();
             Array<i64> order(symbolic.perm.begin(), symbolic.perm.end());
             const auto visit_all = [&](auto visit_entry) {
                 for (const Entry& entry : entries) visit_entry(entry.row, entry.column, entry.value);
             };
-            return {order, order, visit_all, most_operations};
+            return {order, order, visit_all, limits};
         };
         const solver::PivotingFactor<T>* factor = nullptr;
-        const i32 failure = status_of_failures([&] {
-            factor = path_.slots[path_.slot_in_use].pivoting.provide(is_last_resort, symbolic.operations, make);
-        });
+        const i32 failure = status_of_failures(
+            [&] { factor = path_.slots[path_.slot_in_use].pivoting.provide(may_take_seconds, symbolic, make); });
         if (!factor) return failure != status::ok ? failure : status::singular;
         solver::PivotedSystem<T> system(*this, *factor, operation_of(path_.whole));
         return visit(system);

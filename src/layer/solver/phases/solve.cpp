@@ -46,12 +46,12 @@ template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
 
 // Columns in the order of the factor in use, and rows so that their pivots are on its diagonal.
 template <class T, class I>
-PivotingFactor<T> pivoting_factor(const Solver<T, I>& solver, const SystemMatrix<T, I>& a, double most_operations)
+PivotingFactor<T> pivoting_factor(const Solver<T, I>& solver, const SystemMatrix<T, I>& a, const Limits& limits)
 {
     Array<i64> rows(solver.symbolic.perm.begin(), solver.symbolic.perm.end()), columns = rows;
     if (!solver.match.empty())
         for (i64& row : rows) row = solver.match[row];
-    return {std::move(rows), std::move(columns), [&](auto visit) { a.each_entry(visit); }, most_operations};
+    return {std::move(rows), std::move(columns), [&](auto visit) { a.each_entry(visit); }, limits};
 }
 
 template <class I> bool asks_for_refinement(const Handle<I>& handle)
@@ -94,17 +94,20 @@ private:
     }
     i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
     void join(Parts& parts) override { a_.join(parts); }
-    i32 with_faithful_factor(bool is_last_resort, FunctionRef<i32(MeasuredSystem<T>&)> visit) override
+    i32 with_pivoting_factor(bool may_take_seconds, typename MeasuredSystem<T>::Visit visit) override
     {
         auto& kept = solver_.slot().pivoting;
         const i64 bytes = kept.bytes();
-        const auto make = [&](double most_operations) { return pivoting_factor(solver_, a_, most_operations); };
-        if (const auto* const pivoting = kept.provide(is_last_resort, solver_.symbolic.operations, make)) {
-            solver_.memory.add(kept.bytes() - bytes);
-            PivotedSystem<T> system(*this, *pivoting, a_.operation);
-            return visit(system);
-        }
-        if (is_last_resort || this->is_faithful) return status::singular;
+        const auto make = [&](const Limits& limits) { return pivoting_factor(solver_, a_, limits); };
+        const auto* const factor = kept.provide(may_take_seconds, solver_.symbolic, make);
+        if (!factor) return status::singular;
+        solver_.memory.add(kept.bytes() - bytes);
+        PivotedSystem<T> system(*this, *factor, a_.operation);
+        return visit(system);
+    }
+    i32 with_faithful_factor(typename MeasuredSystem<T>::Visit visit) override
+    {
+        if (this->is_faithful) return status::singular;
         FaithfulFactor<T, I> factor(solver_);
         const i32 provided = factor.provide();
         if (provided != status::ok) return provided;

@@ -22,22 +22,20 @@ public:
 
     struct Outcome {
         i32 status = status::ok;
-        bool is_sure = true;  // else a faithful factor should be asked
+        bool is_sure = true;  // else another factor should be asked
         i64 steps = 0;
         double error = 0;
         bool defeated_gmres = false;  // which found no solution in as many steps as a cycle has
     };
 
     // A factor without replaced pivots leaves so little that the rounding errors of plain sums over long rows would
-    // outweigh it. No other factor is asked after the last one.
-    HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, const ErrorLimits& limits, bool exact_sums,
-               bool is_last)
+    // outweigh it.
+    HardColumn(MeasuredSystem<T>& system, const SystemParts<T>& parts, const ErrorLimits& limits, bool exact_sums)
         : system_(system),
           n_(system.n),
           parts_(parts),
           limits_(limits),
           exact_sums_(exact_sums || is_single || system.is_faithful),
-          is_last_(is_last),
           residual_(n_),
           bound_(n_)
     {
@@ -62,7 +60,8 @@ public:
         }
         outcome.error = error_;
         const bool is_solved = is_solution(b);
-        outcome.is_sure = is_last_ || (is_solved && judge_by_rows(b, false));
+        outcome.is_sure =
+            is_solved && (system_.is_faithful ? answers_well_ && error_ <= limits_.good : judge_by_rows(b, false));
         outcome.defeated_gmres = !is_solved && outcome.steps >= Gmres<T>::most_steps;
         if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
@@ -197,6 +196,7 @@ private:
         const Array<Real<T>> left = shares_left(b);
         const Real<T> forgiven = error_ <= limits_.good ? most_left : Real<T>(0);
         const auto leaves_little = [&](Real<T> share) { return share <= forgiven; };
+        answers_well_ = true;
         if (std::ranges::all_of(left, leaves_little)) return true;
 
         // The factor answers to what x leaves, and to rounding errors of the size that it has.
@@ -221,7 +221,9 @@ private:
                 std::ranges::transform(unsure, parts_.largest_unknowns(moves.data() + k * n_, units), unsure.begin(),
                                        worse<Real<T>>);
             for (i64 part = 0; part < parts_.count(); ++part) {
-                const bool is_answer = to[part] <= from[part] / 2 || off[part] < rounding_errors * size[part];
+                const bool is_tiny = off[part] < rounding_errors * size[part];
+                const bool is_answer = is_tiny || to[part] <= from[part] / 2;
+                answers_well_ &= is_tiny || to[part] <= from[part] / 100;
                 if (!leaves_little(left[part]) &&
                     !(is_answer && std::isfinite(size[part]) && off[part] < allowed * size[part] &&
                       unsure[part] < 10 * allowed * size[part]))
@@ -305,11 +307,12 @@ private:
     const i64 n_;
     const SystemParts<T>& parts_;
     const ErrorLimits limits_;
-    const bool exact_sums_, is_last_;
+    const bool exact_sums_;
     Array<T> residual_;
     Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
     const T* x_ = nullptr;
     std::optional<bool> verdict_;  // whether x is a solution, once that was asked
+    bool answers_well_ = true;     // the faithful factor that told so
     double error_ = 0;             // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;
     i32 failure_ = status::ok;  // of a solve, after which a poor solution says nothing about the matrix

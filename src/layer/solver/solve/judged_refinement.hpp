@@ -44,6 +44,7 @@ private:
     struct Column {
         Fit now, previous, best{INFINITY, INFINITY};
         bool goes_on = true;
+        bool is_sure = true;
         i32 status = status::ok;
     };
 
@@ -133,7 +134,7 @@ private:
             fit.right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * fit.size;
         const bool leaves_much = (is_second_try_ || !system_.is_faithful) &&
                                  !(fit.residual <= HardColumn<T>::half_of_digits * fit.right_side);
-        return (is_huge || leaves_much || !(fit.error <= (is_second_try_ ? limits_.good : limits_.sure))) &&
+        return (is_huge || leaves_much || !(fit.error <= limits_.sure)) &&
                std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
     }
 
@@ -150,7 +151,7 @@ private:
         std::vector<std::optional<Hard>> workspace(runners);
         std::vector<typename Hard::Outcome> outcomes(count);
         const auto finish = [&](i64 k, i64 runner, bool tries_gmres) {
-            if (!workspace[runner]) workspace[runner].emplace(system_, parts, limits_, rule_.extended, is_second_try_);
+            if (!workspace[runner]) workspace[runner].emplace(system_, parts, limits_, rule_.extended);
             outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
         };
         bool tries_gmres = !is_second_try_;
@@ -162,33 +163,40 @@ private:
         workspace.clear();
 
         i64 most_steps = 0;
-        Array<i64> unsure;
         for (i64 k = 0; k < count; ++k) {
             Column& column = columns_[hard[k]];
             column.now.error = outcomes[k].error;
             column.status = outcomes[k].status;
+            column.is_sure = outcomes[k].is_sure;
             most_steps = std::max(most_steps, outcomes[k].steps);
-            if (!outcomes[k].is_sure) unsure.push_back(hard[k]);
         }
         result.steps += most_steps;
-        for (const bool is_last_resort : {false, true}) {
-            if (!unsure.empty()) solve_faithfully(is_last_resort, unsure, x, b, result);
-            std::erase_if(unsure, [&](i64 c) { return columns_[c].status != status::singular; });
+        if (!is_second_try_) {
+            // Most often, the first of the two is enough, and takes less time.
+            solve_again(x, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
+            const bool is_refused =
+                std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
+            solve_again(x, b, result, [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); });
         }
         // That a system has no solution is only known if nothing failed.
         for (const Column& column : columns_)
             if (has_solution(result.status) && column.status != status::ok) result.status = column.status;
     }
 
-    // Solves again for these columns, with a more faithful factor. If something keeps it from that,
-    // nobody knows whether their solutions are good.
-    void solve_faithfully(bool is_last_resort, const Array<i64>& chosen, T* x, const T* b, Refined& result)
+    // Solves for the columns in doubt with another factor. If something keeps it from that, nobody knows whether their
+    // solutions are good.
+    void solve_again(T* x, const T* b, Refined& result,
+                     FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
     {
+        Array<i64> chosen;
+        for (i64 c = 0; c < std::ssize(columns_); ++c)
+            if (!columns_[c].is_sure && has_solution(columns_[c].status)) chosen.push_back(c);
+        if (chosen.empty()) return;
         const i32 solved = status_of([&] {
             const i64 count = std::ssize(chosen);
             Array<T> own_b(count * n_), own_x(own_b.size());
             for (i64 k = 0; k < count; ++k) std::copy_n(b + chosen[k] * n_, n_, own_b.begin() + k * n_);
-            return system_.with_faithful_factor(is_last_resort, [&](MeasuredSystem<T>& system) {
+            return with_other_factor([&](MeasuredSystem<T>& system) {
                 if (const i32 failure = system.correct(count, own_b.data(), own_x.data()); failure != status::ok)
                     return failure;
                 JudgedRefinement refinement(system, count, rule_);
@@ -198,10 +206,14 @@ private:
                 hard_bytes_ += refinement.vector_bytes();
                 if (!has_solution(refined.status)) return refined.status;
                 for (i64 k = 0; k < count; ++k) {
-                    const Column &first = columns_[chosen[k]], &second = refinement.columns_[k];
-                    const bool is_better = first.status != status::ok || !(first.now.error < second.now.error);
-                    if (second.status != status::ok || !is_better) continue;
-                    columns_[chosen[k]] = second;
+                    Column& first = columns_[chosen[k]];
+                    const Column& second = refinement.columns_[k];
+                    if (second.status != status::ok) continue;
+                    if (first.status == status::ok && first.now.error < second.now.error) {
+                        first.is_sure = second.is_sure;
+                        continue;
+                    }
+                    first = second;
                     std::copy_n(own_x.begin() + k * n_, n_, x + chosen[k] * n_);
                 }
                 return status::ok;
@@ -218,7 +230,7 @@ private:
     Array<Real<T>> bound_;  // |op(A)| |x|
     Array<Column> columns_;
     const ErrorLimits limits_;
-    bool is_second_try_ = false;  // with a faithful factor, after one with replaced pivots
+    bool is_second_try_ = false;  // with another factor
     i64 hard_bytes_ = 0;
 };
 

@@ -26,12 +26,11 @@ template <class T> struct MeasuredSystem {
     // op(A) c = r, as well as the factor does it.
     virtual i32 correct(i64 columns, const T* r, T* c) = 0;
     virtual void join(Parts& parts) = 0;  // what the entries of A connect
-    // Returns visit(system) for the same system with a more faithful factor, which may have to be computed. Else the
-    // status of that: `singular` if there is none. The last resort may take seconds.
-    virtual i32 with_faithful_factor(bool /* is_last_resort */, FunctionRef<i32(MeasuredSystem&)>)
-    {
-        return status::singular;
-    }
+    // These return visit(system) for the same system with another factor, which may have to be computed. Else the
+    // status of that: `singular` if there is none.
+    using Visit = FunctionRef<i32(MeasuredSystem&)>;
+    virtual i32 with_faithful_factor(Visit) { return status::singular; }
+    virtual i32 with_pivoting_factor(bool /* may_take_seconds */, Visit) { return status::singular; }
 
 protected:
     ~MeasuredSystem() = default;

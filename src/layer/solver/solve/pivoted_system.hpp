@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/solver/pivoting_factor.hpp"
+#include "layer/parallel/runner.hpp"
 #include "layer/solver/solve/measured_system.hpp"
 
 namespace vok::solver {
@@ -23,7 +24,7 @@ public:
     i32 correct(i64 columns, const T* r, T* c) override
     {
         return status_of([&] {
-            for (i64 at = 0; at < columns * this->n; at += this->n) factor_.solve(operation_, r + at, c + at);
+            run_parallel(columns, [&](i64 k) { factor_.solve(operation_, r + k * this->n, c + k * this->n); });
             return status::ok;
         });
     }
