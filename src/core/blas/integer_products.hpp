@@ -46,10 +46,11 @@ template <class T> void pack_along_depth(const T* x, i64 ld, i64 depth, __m256i 
     const i64 words = round_up(depth, in_word<T>) / in_word<T>, step = height * in_word<T> / 2;
     const __m256i places = _mm256_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20,
                                             21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31);
-    for (i64 q = 0; q < words; q += edge) {
-        const i64 bytes = std::min<i64>((depth - q * in_word<T>)*i64(sizeof(T)), 32);
-        const __m256i within = _mm256_cmpgt_epi8(_mm256_set1_epi8(char(bytes)), places);
-        for (i64 i = 0; i < height; i += edge) {
+    // So few rows at a time stay in the cache even when their distance puts all of them into the same places of it.
+    for (i64 i = 0; i < height; i += edge)
+        for (i64 q = 0; q < words; q += edge) {
+            const i64 bytes = std::min<i64>((depth - q * in_word<T>)*i64(sizeof(T)), 32);
+            const __m256i within = _mm256_cmpgt_epi8(_mm256_set1_epi8(char(bytes)), places);
             trans::Register<i32>::type rows[edge];
 #    pragma GCC unroll 8
             for (i64 r = 0; r < edge; ++r)
@@ -63,7 +64,6 @@ template <class T> void pack_along_depth(const T* x, i64 ld, i64 depth, __m256i 
                 for (i64 r = 0; r < words - q; ++r) write_pairs<T>(__m256i(rows[r]), offset, height, to + r * step);
             }
         }
-    }
 }
 
 // Of a strip whose elements adjoin along its length.
@@ -254,6 +254,10 @@ private:
         constexpr i64 edge = 8;
         i32 room[widest_strip * block_rows + edge];
         i32* const c = result.c + first + j * result.ldc;
+        if (rows == 1) {
+            for (i64 i = 0; i < count; ++i) c[i * result.ldc] = values[i];
+            return;
+        }
         // Tiles write beyond the last row. What follows there is written later, unless it isn't ours.
         const bool more = result.ldc == rows && result.beta == 0 && (length - j - count) * rows >= edge;
         const bool direct = count == height && (rows % edge == 0 || more);
