@@ -1,5 +1,5 @@
-/* The core's kernels for blocks of packed operands. The layer places the blocks, the core knows how a block
- * looks inside: a panel. */
+/* The core's kernels for blocks of packed operands. The layer places the blocks, and the core fills each with a panel:
+ * strips of `height` rows of op(A), or `width` columns of op(B), which hold one step of the depth after the other. */
 #ifndef VOK_CORE_BLOCKS_H
 #define VOK_CORE_BLOCKS_H
 

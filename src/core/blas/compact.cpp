@@ -37,23 +37,29 @@ template <class Entry> struct Groups {
     Strided<Entry> matrix;
     i64 distance;
 
-    void advance() { matrix.first += distance; }
+    // Made of its numbers: a copy of the whole would wait for what has just been written.
+    Strided<Entry> at(i64 group) const
+    {
+        return {matrix.first + group * distance, matrix.row_step, matrix.column_step, matrix.conjugated};
+    }
 };
 
 // C := alpha A B + beta C. Each size of tiles has a function of its own, whose loops then have all registers.
 template <int rows, int columns, class T, i64 lanes>
-[[gnu::noinline]] void multiply_groups(i64 count, i64 m, i64 n, i64 k, T alpha, Groups<const Pack<T, lanes>> a,
-                                       Groups<const Pack<T, lanes>> b, T beta, Groups<Pack<T, lanes>> c)
+[[gnu::noinline]] void multiply_groups(i64 count, i64 m, i64 n, i64 k, T alpha, const Groups<const Pack<T, lanes>>& a,
+                                       const Groups<const Pack<T, lanes>>& b, T beta, const Groups<Pack<T, lanes>>& c)
 {
     using Slice = typename Pack<T, lanes>::Slice;
     const Slice all_alpha = Slice::all(alpha), all_beta = Slice::all(beta);
     const bool adds = beta != T(0);
-    for (; count > 0; --count, a.advance(), b.advance(), c.advance())
-        for_products<rows, columns>(m, n, k, a.matrix, b.matrix, [&](i64 i, i64 j, int r, const Slice& sum) {
-            auto& entry = c.matrix.at(i, j);
+    for (i64 group = 0; group < count; ++group) {
+        const auto result = c.at(group);
+        for_products<rows, columns>(m, n, k, a.at(group), b.at(group), [&](i64 i, i64 j, int r, const Slice& sum) {
+            auto& entry = result.at(i, j);
             const Slice product = all_alpha * sum;
             entry.set_slice(r, adds ? product + all_beta * entry.slice(r) : product);
         });
+    }
 }
 
 template <class T>

@@ -46,10 +46,11 @@ template <class T> void pack_along_depth(const T* x, i64 ld, i64 depth, __m256i 
     const i64 words = round_up(depth, in_word<T>) / in_word<T>, step = height * in_word<T> / 2;
     const __m256i places = _mm256_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20,
                                             21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31);
-    for (i64 q = 0; q < words; q += edge) {
-        const i64 bytes = std::min<i64>((depth - q * in_word<T>)*i64(sizeof(T)), 32);
-        const __m256i within = _mm256_cmpgt_epi8(_mm256_set1_epi8(char(bytes)), places);
-        for (i64 i = 0; i < height; i += edge) {
+    // So few rows at a time stay in the cache even when their distance puts all of them into the same places of it.
+    for (i64 i = 0; i < height; i += edge)
+        for (i64 q = 0; q < words; q += edge) {
+            const i64 bytes = std::min<i64>((depth - q * in_word<T>)*i64(sizeof(T)), 32);
+            const __m256i within = _mm256_cmpgt_epi8(_mm256_set1_epi8(char(bytes)), places);
             trans::Register<i32>::type rows[edge];
 #    pragma GCC unroll 8
             for (i64 r = 0; r < edge; ++r)
@@ -63,7 +64,6 @@ template <class T> void pack_along_depth(const T* x, i64 ld, i64 depth, __m256i 
                 for (i64 r = 0; r < words - q; ++r) write_pairs<T>(__m256i(rows[r]), offset, height, to + r * step);
             }
         }
-    }
 }
 
 // Of a strip whose elements adjoin along its length.
@@ -94,8 +94,10 @@ void pack_strip(Operand<T> x, i64 i, i64 length, i64 l, i64 depth, i64 all_depth
     const __m256i offset = _mm256_set1_epi16(int16_t(x_offset));
     const T* const first = x.from(i, l).first;
     const i64 count = std::min(height, length - i), whole = round_up(depth, in_run<T>);
-    const i64 up_to_end = (length - i - height) * x.step + all_depth - l;  // from the last position's first element
-    if (x.step == 1 && count == height) return pack_along_length(first, x.depth_step, depth, offset, height, pairs);
+    // From the first element of the last run to the end of the operand.
+    const i64 up_to_end = x.step == 1 ? (all_depth - l - depth) * x.depth_step + length - i
+                                      : (length - i - height) * x.step + all_depth - l;
+    if (x.step == 1 && up_to_end >= height) return pack_along_length(first, x.depth_step, depth, offset, height, pairs);
     if (x.step != 1 && up_to_end >= whole) return pack_along_depth(first, x.step, depth, offset, height, pairs);
 
     T copy[widest_strip * round_up(block_depth, in_run<T>)];
@@ -109,27 +111,45 @@ void pack_strip(Operand<T> x, i64 i, i64 length, i64 l, i64 depth, i64 all_depth
     }
 }
 
-// A block of the small operand, as pairs in the kernel's strips. Of two parts, the high ones are the first rows.
-template <class T> void pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset, i64 parts, i32* to)
+// A block of the small operand, as pairs in the kernel's strips. What follows the depth is 0. Those of 8 bits are
+// packed like the long operand first.
+template <class T> void pack_small(Operand<T> y, i64 rows, i64 first, i64 depth, i64 all_depth, i32 offset, i32* to)
 {
     constexpr i64 apart = in_word<T> / 2;  // from the first element of a pair to the second
-    const i64 width = panel_kernel<i32>().width, steps = pairs_of<T>(depth);
+    const i64 width = panel_kernel<i32>().width, steps = pairs_of<T>(depth), height = round_up(rows, 16);
+    std::fill_n(to, steps * round_up(rows, width), 0);
+    alignas(64) i32 pairs[widest_strip * block_depth / 2];
+    pack_strip(y, 0, rows, first, depth, all_depth, offset, height, pairs);
+    for (i64 c = 0; c < rows; c += width)
+        for (i64 p = 0; p < steps; ++p, to += width) {
+            const i64 l = p / apart * in_word<T> + p % apart, count = std::min(width, height - c);
+            const i32 within = (l < depth ? 0xffff : 0) | (l + apart < depth ? -0x10000 : 0);
+            for (i64 r = 0; r < count; ++r) to[r] = pairs[p * height + c + r] & within;
+        }
+}
+
+// Those of 16 bits may have two parts, of which the high ones are the first rows.
+inline void pack_small(Operand<int16_t> y, i64 rows, i64 depth, i32 offset, i64 parts, i32* to)
+{
+    const i64 width = panel_kernel<i32>().width, steps = pairs_of<int16_t>(depth);
     std::fill_n(to, steps * round_up(parts * rows, width), 0);
     const auto place = [=](i64 column) { return to + column / width * width * steps + column % width; };
     const auto pair = [](i32 first, i32 second) { return i32((uint32_t(second) << 16) | (uint32_t(first) & 0xffff)); };
     const auto upper = [](i32 value) { return (value + 128) >> 8; };
+    i32 values[block_depth + 1];
     for (i64 r = 0; r < rows; ++r) {
-        const T* const row = y.from(r, 0).first;
+        const int16_t* const row = y.from(r, 0).first;
+        for (i64 l = 0; l < depth; ++l) values[l] = row[l * y.depth_step] + offset;
+        values[depth] = 0;
         i32 *high = place(r), *low = place(rows + r);
-        for (i64 p = 0; p < steps; ++p, high += width, low += width) {
-            const i64 l = p / apart * in_word<T> + p % apart;
-            const i32 first = l < depth ? row[l * y.depth_step] + offset : 0;
-            const i32 second = l + apart < depth ? row[(l + apart) * y.depth_step] + offset : 0;
+        for (i64 l = 0; l < depth; l += 2, high += width) {
+            const i32 first = values[l], second = values[l + 1];
             if (parts == 1) {
                 *high = pair(first, second);
             } else {
                 *high = pair(upper(first), upper(second));
                 *low = pair(first - 256 * upper(first), second - 256 * upper(second));
+                low += width;
             }
         }
     }
@@ -169,8 +189,13 @@ void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> 
     const i64 parts = most_parts<X> == 1 || is_short(y, rows, depth, y_offset) ? 1 : 2;
     const i64 height = kernel.height, columns = parts * rows, all_columns = round_up(columns, kernel.width);
     const auto block_at = [=](i64 l) { return room + l / 2 * all_columns; };
-    for (i64 l = 0; l < depth; l += block_depth)
-        pack_small(y.from(0, l), rows, std::min(block_depth, depth - l), y_offset, parts, block_at(l));
+    for (i64 l = 0; l < depth; l += block_depth) {
+        const i64 block = std::min(block_depth, depth - l);
+        if constexpr (most_parts<Y> == 1)
+            pack_small(y, rows, l, block, depth, y_offset, block_at(l));
+        else
+            pack_small(y.from(0, l), rows, block, y_offset, parts, block_at(l));
+    }
 
     // What the offset of x adds, where its elements have no room for it.
     double extra[block_rows] = {};
@@ -254,6 +279,10 @@ private:
         constexpr i64 edge = 8;
         i32 room[widest_strip * block_rows + edge];
         i32* const c = result.c + first + j * result.ldc;
+        if (rows == 1) {
+            for (i64 i = 0; i < count; ++i) c[i * result.ldc] = values[i];
+            return;
+        }
         // Tiles write beyond the last row. What follows there is written later, unless it isn't ours.
         const bool more = result.ldc == rows && result.beta == 0 && (length - j - count) * rows >= edge;
         const bool direct = count == height && (rows % edge == 0 || more);

@@ -11,13 +11,14 @@ namespace vok::products {
 // The faster type in which products of integers are exact.
 template <class A> using Exact = std::conditional_t<sizeof(A) == 1, float, double>;
 
-// Whether C has so few rows or columns that integers gain by kernels of their own. Above this depth, a single one is
-// computed faster as a vector.
+// Whether C has so few rows or columns that integers gain by kernels of their own. These take whole strips of the
+// longer side. A single row or column has to be long, and above some depth, it is computed faster as a vector.
 constexpr bool is_flat(int64_t m, int64_t n, int64_t k)
 {
-    constexpr int64_t vector_depth = 128;
-    const int64_t few = std::min(m, n);
-    return k > 0 && few > 0 && std::max(m, n) >= 2 * few && (few > 1 || k <= vector_depth);
+    constexpr int64_t strip = 32, vector_length = 256, vector_depth = 128;
+    const int64_t few = std::min(m, n), many = std::max(m, n);
+    if (few <= 1) return few == 1 && many >= vector_length && k > 0 && k <= vector_depth;
+    return k > 0 && many >= strip && many >= 2 * few;
 }
 
 template <class Left, class Right, class Result, class Factor> struct Types {

@@ -63,6 +63,9 @@ void pack_plain(bool is_a, const char* trans, i64 m, i64 n, i64 k, typename P::S
                   &ldp);
 }
 
+// The work of packing an element, for as many threads as it is worth.
+constexpr double multiplications_per_copy = 16;
+
 template <class P>
 void pack_blocks(bool is_a, const char* trans, i64 m, i64 n, i64 k, typename P::Scalar alpha, const void* src, i64 ld,
                  void* dest)
@@ -89,17 +92,8 @@ void pack_blocks(bool is_a, const char* trans, i64 m, i64 n, i64 k, typename P::
             (is_a ? kernels.pack_a : kernels.pack_b)(&alpha, &block, panels.at(part.first, l));
         }
     };
-    constexpr double multiplications_per_copy = 16;
     for_each_tile(extent, k, double(extent) * double(k) * multiplications_per_copy, pack_part, strip, panels.depth);
     header->operand = is_a ? 0 : 1;
-}
-
-// So have products of integers with few rows or columns, which pack the long operand on their way. The small one stays
-// a plain matrix for them, unless it is so deep that its columns, which lie far apart, would fill the memory.
-constexpr bool is_small_operand(i64 extent, i64 other, i64 k)
-{
-    constexpr i64 deepest = 4096;
-    return extent < other && k <= deepest && products::is_flat(extent, other, k);
 }
 
 template <class P>
@@ -110,8 +104,7 @@ void pack(P, char identifier, const char* trans, i64 m, i64 n, i64 k, typename P
     if (!is_a && !is(identifier, 'B')) return;
     constexpr i32 with_blocks = 2;
     // Products with vectors have faster kernels of their own.
-    const bool plain = P::version() != with_blocks || m <= 1 || n <= 1 || k < 1 ||
-                       (P::integer && is_small_operand(is_a ? m : n, is_a ? n : m, k));
+    const bool plain = P::version() != with_blocks || m <= 1 || n <= 1 || k < 1;
     (plain ? pack_plain<P> : pack_blocks<P>)(is_a, trans, m, n, k, alpha, src, ld, dest);
 }
 

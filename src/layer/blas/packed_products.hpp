@@ -152,6 +152,44 @@ private:
     Result result_;
 };
 
+// An operand in blocks as an ordinary matrix, whose elements are copied to the room given.
+template <class T> GivenOperand<T> taken_from_blocks(const GivenOperand<T>& x, bool is_a, i64 strip, T* room)
+{
+    const i64 extent = is_a ? x.rows : x.columns, k = is_a ? x.columns : x.rows;
+    const PanelPlaces panels = panels_in(x.x, extent, strip, k, sizeof(T));
+    const auto copy_part = [&](Slice part, Slice depths) {
+        for (i64 l = depths.first; l < depths.first + depths.size; l += panels.depth)
+            for (i64 i = part.first; i < part.first + part.size; i += strip) {
+                const T* from = static_cast<const T*>(panels.at(i, l));
+                const i64 count = std::min(strip, extent - i), end = std::min(l + panels.depth, k);
+                for (i64 q = l; q < end; ++q, from += strip) std::copy_n(from, count, room + q * extent + i);
+            }
+    };
+    for_each_tile(extent, k, double(extent) * double(k) * multiplications_per_copy, copy_part, strip, panels.depth);
+    return {is_a ? 'N' : 'T', room, extent, x.rows, x.columns, x.offset};
+}
+
+// Integers gain by ordinary matrices where C has few rows or columns, as the long operand is packed on the way then.
+// If only the small one lies in blocks, it is taken from them. False when that isn't so, or when there is no memory.
+template <class P, class Multiply>
+bool multiply_flat(const GivenOperand<typename P::A>& a, const GivenOperand<typename P::B>& b, const Multiply& multiply)
+{
+    const i64 m = a.rows, n = b.columns, k = a.columns;
+    if (!P::integer || !products::is_flat(m, n, k) || a.is_in_blocks() != (m < n) || b.is_in_blocks() != (n < m))
+        return false;
+    using A = typename P::A;
+    using B = typename P::B;
+    static_assert(sizeof(A) == sizeof(B));
+    const Buffer<A> room(std::min(m, n) * k);
+    if (!room) return false;
+    const vok_block_kernels kernels = block_kernels<P>();
+    if (m < n)
+        multiply(taken_from_blocks(a, true, kernels.height, room.data()), b.matrix(), k);
+    else
+        multiply(a.matrix(), taken_from_blocks(b, false, kernels.width, reinterpret_cast<B*>(room.data())), k);
+    return true;
+}
+
 // Computes from blocks, or hands ordinary matrices to multiply(a, b, k).
 template <class P, class Result, class Multiply>
 void compute(P, const GivenOperand<typename P::A>& a, const GivenOperand<typename P::B>& b, const Result& result,
@@ -166,6 +204,7 @@ void compute(P, const GivenOperand<typename P::A>& a, const GivenOperand<typenam
         return multiply(no_a, no_b, 0);
     }
     if (!a.is_in_blocks() && !b.is_in_blocks()) return multiply(a.matrix(), b.matrix(), k);
+    if (multiply_flat<P>(a, b, multiply)) return;
     BlockProduct<P, Result>(a, b, result).compute();
 }
 
