@@ -191,11 +191,13 @@ private:
     bool finds_all_by_squares()
     {
         Squares<T> squares(*squares_);
+        const TinyValues tiny = count_tiny_values(squares);
+        if (tiny.all - tiny.alike > most_tiny_values && tiny.indistinct >= double(count_)) return false;
         const i64 outcome = search(squares, spare_digits, 1 / T(4 * shift_of_squares), most_restarts_by_squares);
         find_values();
         if (values_.back() <= T(least_distinct_value)) {
             if (values_.back() <= zero<T> && !changes_side()) return true;
-            if (has_too_many_tiny_values(squares)) return false;
+            if (tiny.all > most_tiny_values) return false;
             Random random = Random::normal();
             while (squares.add_above(T(largest_square_of_others), random))
                 if (squares.found().size() > most_tiny_values) return false;
@@ -207,22 +209,28 @@ private:
         return refines(T(least_value_by_products), most_steps_by_squares);
     }
 
+    // Lower bounds. Many that are alike may all be zeros, of which any will do.
+    struct TinyValues {
+        double all = 0, indistinct = 0, alike = 0;
+    };
+
     // A random vector has about the same part of every other one, and a few steps of Lanczos tell from below how much
     // of it belongs to large squares: all but the last of these stand for no others.
-    bool has_too_many_tiny_values(Squares<T>& squares)
+    TinyValues count_tiny_values(Squares<T>& squares)
     {
-        if (c_.cols - squares.found().size() <= steps_that_count) return false;
         Operator<T> op(Operator<T>(solved_, a_, c_.scale), squares);
         Basis<T> basis(op, steps_that_count, true, Random::normal());
         for (i64 j = 0; j < steps_that_count; ++j)
-            if (!basis.lanczos_step(j, j > 0, true)) return false;
+            if (!basis.lanczos_step(j, j > 0, true)) return {};
         require(basis.h.diagonalize(true));
-        double share = 0;
-        for (i64 i = 0; i + 1 < steps_that_count && basis.h.value(i + 1) > T(largest_square_of_others); ++i) {
-            const double part = basis.h.schur_vectors()[i * steps_that_count];
-            share += part * part;
-        }
-        return share * double(c_.cols) > most_tiny_values;
+        const auto count_above = [&](double square) {
+            double share = 0;
+            for (i64 i = 0; i + 1 < steps_that_count && basis.h.value(i + 1) > T(square); ++i)
+                share += std::pow(double(basis.h.schur_vectors()[i * steps_that_count]), 2);
+            return share * double(c_.cols);
+        };
+        return {count_above(largest_square_of_others), count_above(std::pow(least_distinct_value, -2)),
+                count_above(double(basis.h.value(0)) / 2)};
     }
 
     NormalInverse<T>* near_inverse() { return squares_ ? &*squares_ : nullptr; }
