@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "layer/sparse/eigen/basis.hpp"
 #include "layer/sparse/eigen/normal_inverse.hpp"
 #include "layer/sparse/eigen/residuals.hpp"
 #include "layer/sparse/eigen/singular_by_products.hpp"
@@ -32,6 +33,10 @@ constexpr double operations_per_number = 40;
 // values must be found then: what is left has no squares above this one in the inverse.
 constexpr double least_operations_of_dense_r = 2e10, largest_square_of_others = 1e8;
 constexpr i64 most_restarts_by_squares = 30, most_tiny_values = 200, most_steps_by_squares = 100;
+constexpr i64 steps_that_count = 10;
+// All solves with a dense factor take at least as long as the restarts that use so many numbers of a basis for each of
+// its own. Half of that tells whether products get anywhere. If so, they may take longer.
+constexpr double numbers_per_solved_one = 8, share_that_tells = 0.5, patience = 2;
 
 template <class T> class SingularSearch {
 public:
@@ -55,7 +60,7 @@ public:
         else if (!takes_empty_columns() && !converges_by_products(std::max(few_restarts, affordable_restarts()))) {
             if (exceeds_limit()) return {};
             const bool fits = inverse().fits_into_memory();
-            if (!converges_by_squares()) {
+            if (!squares_pay() || !(converges_before_squares() || converges_by_squares())) {
                 if (!fits) return {};
                 if (!converges_by_products(affordable_restarts())) {
                     if (exceeds_limit()) return {};
@@ -128,23 +133,41 @@ private:
 
     bool converges_by_products(i64 restarts)
     {
-        if (restarts < much_more * double(restarts_tried_)) return false;
+        return restarts >= much_more * double(restarts_tried_) && converges_by_products(restarts, nullptr);
+    }
+
+    bool converges_by_products(i64 restarts, std::function<i64()> later_limit)
+    {
         restarts_tried_ = restarts;
         Request request = request_for_search();
         request.limit = std::min(request.limit, restarts);
+        request.later_limit = std::move(later_limit);
         Operator<T> op(solved_, a_, c_.scale);
         Pairs<T> pairs = solve_by_krylov(op, request);
         vectors_ = std::move(pairs.vectors);
         if (pairs.outcome != VOK_EV_CONVERGED) return false;
         const T least = T(least_value_by_products) * std::sqrt(pairs.norm);
-        return pairs.values[0] > least * least ||
-               (refines(least, request.limit * request.basis_size(c_.cols)) && are_complete());
+        if (pairs.values[0] > least * least) return true;
+        if (!refines(least, request.limit * request.basis_size(c_.cols))) return false;
+        if (are_complete()) return true;
+        // More restarts would find the same.
+        restarts_tried_ = most_restarts_by_products;
+        return false;
+    }
+
+    // Products, in the time that the inverse of C^T C would take.
+    bool converges_before_squares()
+    {
+        const double numbers = double(c_.cols) * double(request_.basis_size(c_.cols));
+        const double worth = numbers_per_solved_one * inverse().numbers_of_r() / numbers;
+        const i64 restarts = std::min(i64(share_that_tells * worth), most_restarts_by_products);
+        return restarts > restarts_tried_ &&
+               converges_by_products(restarts, [&] { return std::min(i64(patience * worth), request_.limit); });
     }
 
     // By the inverse of C^T C, where that takes far less time than R.
     bool converges_by_squares()
     {
-        if (!squares_pay()) return false;
         try {
             squares_.emplace(a_.entries(), c_, shape_.transposed);
             if (squares_->bytes() < bytes_for_a_factor() && squares_->factorize() && finds_all_by_squares())
@@ -168,10 +191,13 @@ private:
     bool finds_all_by_squares()
     {
         Squares<T> squares(*squares_);
+        const TinyValues tiny = count_tiny_values(squares);
+        if (tiny.all - tiny.alike > most_tiny_values && tiny.indistinct >= double(count_)) return false;
         const i64 outcome = search(squares, spare_digits, 1 / T(4 * shift_of_squares), most_restarts_by_squares);
         find_values();
         if (values_.back() <= T(least_distinct_value)) {
             if (values_.back() <= zero<T> && !changes_side()) return true;
+            if (tiny.all > most_tiny_values) return false;
             Random random = Random::normal();
             while (squares.add_above(T(largest_square_of_others), random))
                 if (squares.found().size() > most_tiny_values) return false;
@@ -181,6 +207,30 @@ private:
             return false;
         }
         return refines(T(least_value_by_products), most_steps_by_squares);
+    }
+
+    // Lower bounds. Many that are alike may all be zeros, of which any will do.
+    struct TinyValues {
+        double all = 0, indistinct = 0, alike = 0;
+    };
+
+    // A random vector has about the same part of every other one, and a few steps of Lanczos tell from below how much
+    // of it belongs to large squares: all but the last of these stand for no others.
+    TinyValues count_tiny_values(Squares<T>& squares)
+    {
+        Operator<T> op(Operator<T>(solved_, a_, c_.scale), squares);
+        Basis<T> basis(op, steps_that_count, true, Random::normal());
+        for (i64 j = 0; j < steps_that_count; ++j)
+            if (!basis.lanczos_step(j, j > 0, true)) return {};
+        require(basis.h.diagonalize(true));
+        const auto count_above = [&](double square) {
+            double share = 0;
+            for (i64 i = 0; i + 1 < steps_that_count && basis.h.value(i + 1) > T(square); ++i)
+                share += std::pow(double(basis.h.schur_vectors()[i * steps_that_count]), 2);
+            return share * double(c_.cols);
+        };
+        return {count_above(largest_square_of_others), count_above(std::pow(least_distinct_value, -2)),
+                count_above(double(basis.h.value(0)) / 2)};
     }
 
     NormalInverse<T>* near_inverse() { return squares_ ? &*squares_ : nullptr; }

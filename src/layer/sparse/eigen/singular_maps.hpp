@@ -159,6 +159,12 @@ public:
     // Of the factorization: a guess from below, until fits_into_memory() has found out more.
     double operations() const { return factorization_ ? factorization_->operations() : std::pow(least_front_, 3); }
 
+    // Likewise.
+    double numbers_of_r() const
+    {
+        return factorization_ ? double(factorization_->numbers_of_r()) : least_front_ * least_front_ / 2;
+    }
+
     // The products of two entries in one row.
     double neighbours() const { return neighbours_; }
 
