@@ -265,15 +265,13 @@ public:
     const PivotingFactor<T>* provide(bool may_take_seconds, const Symbolic<I>& fixed,
                                      FunctionRef<PivotingFactor<T>(const Limits&)> make)
     {
-        constexpr double moment = 1e7, seconds = 5e9;
+        constexpr double moment = 1e7, seconds = 2.5e9;
         const double most = may_take_seconds ? seconds : moment;
         if (factor_.empty() && std::max(fixed.operations, takes_more_) < most) {
-            takes_more_ = most;
-            try {
-                factor_.push_back(make({most, 10 * fixed.structure().l_size() + 250'000}));
-                if (!factor_[0].is_complete()) factor_.clear();
-            } catch (const NoMemory&) {
+            factor_.push_back(make({most, 10 * fixed.structure().l_size() + 250'000}));
+            if (!factor_[0].is_complete()) {
                 factor_.clear();
+                takes_more_ = most;
             }
         }
         return factor_.empty() ? nullptr : factor_.data();

@@ -61,7 +61,7 @@ public:
         outcome.error = error_;
         const bool is_solved = is_solution(b);
         outcome.is_sure =
-            is_solved && (system_.is_faithful ? answers_well_ && error_ <= limits_.good : judge_by_rows(b, false));
+            is_solved && (system_.is_faithful ? answers_well_ && error_ <= limits_.sure : judge_by_rows(b, false));
         outcome.defeated_gmres = !is_solved && outcome.steps >= Gmres<T>::most_steps;
         if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
@@ -312,7 +312,7 @@ private:
     Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
     const T* x_ = nullptr;
     std::optional<bool> verdict_;  // whether x is a solution, once that was asked
-    bool answers_well_ = true;     // the faithful factor that told so
+    bool answers_well_ = true;     // whether the faithful factor that told so can be relied on
     double error_ = 0;             // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;
     i32 failure_ = status::ok;  // of a solve, after which a poor solution says nothing about the matrix
