@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <utility>
 
 #include "common/array.hpp"
@@ -14,7 +15,7 @@
 namespace vok::solver {
 
 // Where a factorization gives up.
-struct Limits {
+struct PivotingLimits {
     double operations;
     i64 entries;
 };
@@ -32,7 +33,7 @@ public:
     using Entries = FunctionRef<void(FunctionRef<void(i64 row, i64 column, T value)>)>;
 
     // Columns are eliminated in the given order. Of several rows with a pivot that is large enough, the first is taken.
-    PivotingFactor(Array<i64> rows, Array<i64> columns, Entries entries, const Limits& limits)
+    PivotingFactor(Array<i64> rows, Array<i64> columns, Entries entries, const PivotingLimits& limits)
         : n_(std::ssize(rows)),
           rows_(std::move(rows)),
           columns_(std::move(columns)),
@@ -263,25 +264,25 @@ public:
     // Null if it takes too long, or much more memory than the given factor with fixed supernodes.
     template <class I>
     const PivotingFactor<T>* provide(bool may_take_seconds, const Symbolic<I>& fixed,
-                                     FunctionRef<PivotingFactor<T>(const Limits&)> make)
+                                     FunctionRef<PivotingFactor<T>(const PivotingLimits&)> make)
     {
         constexpr double moment = 1e7, seconds = 2.5e9;
         const double most = may_take_seconds ? seconds : moment;
-        if (factor_.empty() && std::max(fixed.operations, takes_more_) < most) {
-            factor_.push_back(make({most, 10 * fixed.structure().l_size() + 250'000}));
-            if (!factor_[0].is_complete()) {
-                factor_.clear();
+        if (!factor_ && std::max(fixed.operations, takes_more_) < most) {
+            factor_.emplace(make({most, 10 * fixed.structure().l_size() + 250'000}));
+            if (!factor_->is_complete()) {
+                factor_.reset();
                 takes_more_ = most;
             }
         }
-        return factor_.empty() ? nullptr : factor_.data();
+        return factor_ ? &*factor_ : nullptr;
     }
 
-    i64 bytes() const { return factor_.empty() ? 0 : factor_[0].bytes(); }
+    i64 bytes() const { return factor_ ? factor_->bytes() : 0; }
 
 private:
-    Array<PivotingFactor<T>> factor_;  // none or one
-    double takes_more_ = 0;            // operations than these, or more memory
+    std::optional<PivotingFactor<T>> factor_;
+    double takes_more_ = 0;  // operations than these, or more memory
 };
 
 }  // namespace vok::solver

@@ -1,5 +1,4 @@
 // The solve phase and its refinement. Right-hand sides and solutions are whole on the root.
-#include <numeric>
 #include <optional>
 
 #include "common/instances.hpp"
@@ -175,7 +174,7 @@ private:
     i32 with_pivoting_factor(bool may_take_seconds, typename solver::MeasuredSystem<T>::Visit visit) override
     {
         const solver::Symbolic<I>& symbolic = path_.whole.symbolic;
-        const auto make = [&](const solver::Limits& limits) -> solver::PivotingFactor<T> {
+        const auto make = [&](const solver::PivotingLimits& limits) -> solver::PivotingFactor<T> {
             ask_for(Task::gather, 0);
             const Array<Entry> entries = gather_entries();
             Array<i64> order(symbolic.perm.begin(), symbolic.perm.end());
@@ -200,24 +199,16 @@ private:
     // Those of all ranks, on the root.
     Array<Entry> gather_entries() const
     {
-        Array<Entry> entries;
-        Array<i64> counts;
+        Array<Entry> own, all;
         ranks_.together([&] {
             own_rows(path_, values_).each_entry([&](i64 row, i64 column, T value) {
-                entries.push_back({row, column, value});
+                own.push_back({row, column, value});
             });
-            counts.resize(ranks_.size());
         });
-        ranks_.all_gather(std::ssize(entries), counts.data());
-        if (!ranks_.is_root()) {
-            ranks_.together([] {});
-            ranks_.send(entries.data(), std::ssize(entries), 0);
-            return {};
-        }
-        ranks_.together([&] { entries.resize(std::accumulate(counts.begin(), counts.end(), i64(0))); });
-        Entry* next = entries.data() + counts[0];
-        for (i32 rank = 1; rank < ranks_.size(); next += counts[rank++]) ranks_.receive(next, counts[rank], rank);
-        return entries;
+        const i64 count = ranks_.sum(std::ssize(own));
+        ranks_.together([&] { all.resize(ranks_.is_root() ? count : 0); });
+        ranks_.gather(own.data(), std::ssize(own), all.data());
+        return all;
     }
 
     template <class V> void multiply_rows(const Array<V>& values, i64 columns, const V* x, V* y) const

@@ -46,7 +46,7 @@ template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
 
 // Columns in the order of the factor in use, and rows so that their pivots are on its diagonal.
 template <class T, class I>
-PivotingFactor<T> pivoting_factor(const Solver<T, I>& solver, const SystemMatrix<T, I>& a, const Limits& limits)
+PivotingFactor<T> pivoting_factor(const Solver<T, I>& solver, const SystemMatrix<T, I>& a, const PivotingLimits& limits)
 {
     Array<i64> rows(solver.symbolic.perm.begin(), solver.symbolic.perm.end()), columns = rows;
     if (!solver.match.empty())
@@ -98,7 +98,7 @@ private:
     {
         auto& kept = solver_.slot().pivoting;
         const i64 bytes = kept.bytes();
-        const auto make = [&](const Limits& limits) { return pivoting_factor(solver_, a_, limits); };
+        const auto make = [&](const PivotingLimits& limits) { return pivoting_factor(solver_, a_, limits); };
         const auto* const factor = kept.provide(may_take_seconds, solver_.symbolic, make);
         if (!factor) return status::singular;
         solver_.memory.add(kept.bytes() - bytes);

@@ -86,9 +86,14 @@ private:
     {
         x_ = x;
         error_ = fit_columns(n_, 1, bound_.data(), b, residual_.data(), underflow)[0].error;
-        row_size_ = parts_.row_sizes(x, true);
-        size_in_units_ = parts_.row_sizes(x, false);
+        for (std::optional<Array<Real<T>>>& sizes : row_sizes_) sizes.reset();
         verdict_.reset();
+    }
+    const Array<Real<T>>& row_sizes(bool capped)
+    {
+        std::optional<Array<Real<T>>>& sizes = row_sizes_[capped];
+        if (!sizes) sizes = parts_.row_sizes(x_, capped);
+        return *sizes;
     }
 
     // Its vectors are what memory may be short of. Some solutions are good without it.
@@ -128,11 +133,12 @@ private:
     }
 
     // By which the equations are measured during a cycle.
-    Array<Real<T>> sizes_of_rows(const T* b) const
+    Array<Real<T>> sizes_of_rows(const T* b)
     {
+        const Array<Real<T>>& row_size = row_sizes(true);
         Array<Real<T>> sizes(n_);
         for (i64 i = 0; i < n_; ++i) {
-            sizes[i] = std::max(bound_[i] + std::abs(b[i]), std::sqrt(epsilon) * row_size_[i]);
+            sizes[i] = std::max(bound_[i] + std::abs(b[i]), std::sqrt(epsilon) * row_size[i]);
             if (sizes[i] < underflow) sizes[i] = 1 / underflow;  // idle, so that nothing is to be gained there
         }
         return sizes;
@@ -166,7 +172,7 @@ private:
     bool is_exact(const T* b)
     {
         return error_ <= limits_.good &&
-               (system_.is_faithful ? is_solution(b) : parts_.outweighs_rounding(b, size_in_units_));
+               (system_.is_faithful ? is_solution(b) : parts_.outweighs_rounding(b, row_sizes(false)));
     }
 
     bool is_solution(const T* b)
@@ -257,19 +263,19 @@ private:
     bool judge_by_rows(const T* b, bool is_lenient)
     {
         const auto is_too_much = [](Real<T> share) { return !(share <= half_of_digits); };
-        if (is_lenient ? !parts_.outweighs_rounding(b, size_in_units_)
+        if (is_lenient ? !parts_.outweighs_rounding(b, row_sizes(false))
                        : std::ranges::any_of(shares_left(b), is_too_much))
             return false;
         // Without a scaling, units may hide what replaced pivots did. Then only what is far below a rounding error is
         // forgiven: the noise where x is 0.
         const Real<T> forgiven = is_lenient && system_.units ? rounding_errors : epsilon / 100;
         const Array<Real<T>> largest = parts_.largest_beside(b);
+        const Array<Real<T>>& row_size = row_sizes(true);
         Array<T> contradiction;
         for (i64 i = 0; i < n_; ++i) {
             const Real<T> r = std::abs(residual_[i]), size = bound_[i] + std::abs(b[i]);
             if (!std::isfinite(r)) return false;
-            if (r <= (is_lenient ? limits_.good : limits_.sure) * size || r <= underflow ||
-                r <= forgiven * row_size_[i])
+            if (r <= (is_lenient ? limits_.good : limits_.sure) * size || r <= underflow || r <= forgiven * row_size[i])
                 continue;
             // Rounding may have made equations that follow from each other contradict each other. b may have come from
             // numbers that were far larger.
@@ -309,7 +315,8 @@ private:
     const ErrorLimits limits_;
     const bool exact_sums_;
     Array<T> residual_;
-    Array<Real<T>> bound_, row_size_, size_in_units_;  // |op(A)| |x|, and what the parts make of x
+    Array<Real<T>> bound_;                        // |op(A)| |x|
+    std::optional<Array<Real<T>>> row_sizes_[2];  // what the parts make of x, once that was asked: not capped, capped
     const T* x_ = nullptr;
     std::optional<bool> verdict_;  // whether x is a solution, once that was asked
     bool answers_well_ = true;     // whether the faithful factor that told so can be relied on

@@ -11,10 +11,13 @@ namespace vok::solver {
 
 template <class T> class JudgedRefinement {
 public:
-    JudgedRefinement(MeasuredSystem<T>& system, i64 columns, const StopRule& rule)
+    // A second try, with another factor, knows the system's parts from the first.
+    JudgedRefinement(MeasuredSystem<T>& system, i64 columns, const StopRule& rule,
+                     const SystemParts<T>* parts = nullptr)
         : system_(system),
           n_(system.n),
           rule_(rule),
+          parts_of_first_try_(parts),
           residual_(n_ * columns),
           bound_(residual_.size()),
           columns_(columns),
@@ -132,7 +135,7 @@ private:
         constexpr double share_of_a_rounding_error = 1.0 / 8;
         const bool is_huge =
             fit.right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * fit.size;
-        const bool leaves_much = (is_second_try_ || !system_.is_faithful) &&
+        const bool leaves_much = (parts_of_first_try_ || !system_.is_faithful) &&
                                  !(fit.residual <= HardColumn<T>::half_of_digits * fit.right_side);
         return (is_huge || leaves_much || !(fit.error <= limits_.sure)) &&
                std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
@@ -146,7 +149,8 @@ private:
         if (hard.empty()) return;
 
         using Hard = HardColumn<T>;
-        const SystemParts<T> parts(system_);
+        std::optional<SystemParts<T>> own_parts;
+        const SystemParts<T>& parts = parts_of_first_try_ ? *parts_of_first_try_ : own_parts.emplace(system_);
         const i64 count = std::ssize(hard), runners = system_.shares_columns ? runners_for(count) : 1;
         std::vector<std::optional<Hard>> workspace(runners);
         std::vector<typename Hard::Outcome> outcomes(count);
@@ -154,7 +158,7 @@ private:
             if (!workspace[runner]) workspace[runner].emplace(system_, parts, limits_, rule_.extended);
             outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
         };
-        bool tries_gmres = !is_second_try_;
+        bool tries_gmres = !parts_of_first_try_;
         finish(0, 0, tries_gmres);
         // A matrix that defeats GMRES for one of them defeats it for all.
         if (outcomes[0].defeated_gmres) tries_gmres = false;
@@ -171,12 +175,13 @@ private:
             most_steps = std::max(most_steps, outcomes[k].steps);
         }
         result.steps += most_steps;
-        if (!is_second_try_) {
+        if (!parts_of_first_try_) {
             // Most often, the first of the two is enough, and takes less time.
-            solve_again(x, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
+            solve_again(parts, x, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
             const bool is_refused =
                 std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
-            solve_again(x, b, result, [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); });
+            solve_again(parts, x, b, result,
+                        [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); });
         }
         // That a system has no solution is only known if nothing failed.
         for (const Column& column : columns_)
@@ -185,7 +190,7 @@ private:
 
     // Solves for the columns in doubt with another factor. If something keeps it from that, nobody knows whether their
     // solutions are good.
-    void solve_again(T* x, const T* b, Refined& result,
+    void solve_again(const SystemParts<T>& parts, T* x, const T* b, Refined& result,
                      FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
     {
         Array<i64> chosen;
@@ -199,8 +204,7 @@ private:
             return with_other_factor([&](MeasuredSystem<T>& system) {
                 if (const i32 failure = system.correct(count, own_b.data(), own_x.data()); failure != status::ok)
                     return failure;
-                JudgedRefinement refinement(system, count, rule_);
-                refinement.is_second_try_ = true;
+                JudgedRefinement refinement(system, count, rule_, &parts);
                 const Refined refined = refinement.run(own_x.data(), own_b.data());
                 result.steps += refined.steps;
                 hard_bytes_ += refinement.vector_bytes();
@@ -226,11 +230,11 @@ private:
     MeasuredSystem<T>& system_;
     const i64 n_;
     const StopRule rule_;
+    const SystemParts<T>* const parts_of_first_try_;  // null if this is the first
     Array<T> residual_, correction_, best_;
     Array<Real<T>> bound_;  // |op(A)| |x|
     Array<Column> columns_;
     const ErrorLimits limits_;
-    bool is_second_try_ = false;  // with another factor
     i64 hard_bytes_ = 0;
 };
 
