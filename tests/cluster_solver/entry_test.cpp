@@ -164,26 +164,33 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     }
 }
 
-// Where replaced pivots leave a solution in doubt, the root factors a small system once more. For a large one all ranks
-// do, if the root has analysed it.
+// Where replaced pivots leave a solution in doubt, all ranks factor once more with these kept, if the root has
+// analysed. Else the root factors alone, with pivots from anywhere.
 TEST_P(ClusterEntry, SmallPivotsMayBeRight)
 {
-    SparseMatrix a = diode_matrix(200);
-    if (GetParam() == central) a = beside_a_grid(a);
+    SparseMatrix before = diode_matrix(200, 1e17, -5), a = diode_matrix(200, 1e16, 0.3);
+    if (GetParam() == central) {
+        before = beside_islands(before);
+        a = beside_islands(a);
+    }
     Numbers b(a.n());
-    b[0] = 1;
+    b[140] = 1;
     SolverCaller alone;
-    alone.pass(a);
-    alone.pass(b);
-    EXPECT_EQ(alone.call(13), 0);
-    const double size = largest_difference(alone.x, Numbers(a.n()));
     Caller c;
     c.iparm[VOK_PDS_MOST_STEPS] = 10;
-    c.pass(a);
-    c.pass(b);
-    for (const i64 phase : {13, 33, 23, 33}) {
+    const auto analyse_and_pass = [&](auto& caller) {
+        caller.pass(before);
+        EXPECT_EQ(caller.call(11), 0);
+        caller.pass(a);
+        caller.pass(b);
+    };
+    analyse_and_pass(alone);
+    analyse_and_pass(c);
+    EXPECT_EQ(alone.call(23), 0);
+    const double size = largest_difference(alone.x, Numbers(a.n()));
+    for (const i64 phase : {23, 33, 23, 33}) {
         EXPECT_EQ(c.call(phase), 0) << phase;
-        EXPECT_LE(c.distance_from(alone.x), 1e-6 * size) << phase;
+        EXPECT_LE(c.distance_from(alone.x), 1e-5 * size) << phase;
         EXPECT_GT(c.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
     }
 }

@@ -202,22 +202,21 @@ TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
     EXPECT_LE(unnoticed, 6);
 }
 
-// A small system gets its second factor with pivots from anywhere, a large one with those of the first.
 TEST(JudgedSolve, SmallPivotsMayBeRight)
 {
-    const SparseMatrix diode = diode_matrix(200);
-    for (const auto& [a, on_disk] : {std::pair(diode, false), {diode, true}, {beside_a_grid(diode), false}}) {
-        SparseMatrix changed = a;
-        for (auto& row : changed.rows)
-            for (auto& [j, value] : row) value *= j % 3 == 0 ? 2 : 1;
-        Numbers b(a.n());
-        b[0] = 1;
+    const SparseMatrix a = diode_matrix(200);
+    SparseMatrix changed = a;
+    for (auto& row : changed.rows)
+        for (auto& [j, value] : row) value *= j % 3 == 0 ? 2 : 1;
+    Numbers b(a.n());
+    b[0] = 1;
+    for (const bool on_disk : {false, true}) {
         SolverCaller solver;
         solver.iparm[VOK_PDS_OUT_OF_CORE] = on_disk;
         solver.pass(a);
         solver.pass(b);
         EXPECT_EQ(solver.call(13), 0);
-        EXPECT_GT(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 0);
+        EXPECT_EQ(solver.iparm[VOK_PDS_REPLACED_PIVOTS], 1);
         EXPECT_LT(backward_error(a, solver.x, b), 1e-9);
         const Numbers first = solver.x;
         EXPECT_EQ(solver.call(33), 0);
@@ -231,12 +230,14 @@ TEST(JudgedSolve, SmallPivotsMayBeRight)
 }
 
 // The analysis has seen other values, as in Newton's method. Each solution is compared with one whose factor replaces
-// no pivots from the start.
+// no pivots from the start. Beside the islands, only a second factor like that finds it.
 TEST(JudgedSolve, ADiodeIsSolvedWhateverDrivesIt)
 {
     const SparseMatrix hard = diode_matrix(200, 1e16, 0.3), small = diode_matrix(74, 1e17, -1);
-    for (const auto& [single, before, a] :
-         {std::tuple(false, diode_matrix(200, 1e17, -5), hard), {true, small, small}}) {
+    const SparseMatrix before_hard = diode_matrix(200, 1e17, -5);
+    for (const auto& [single, before, a] : {std::tuple(false, before_hard, hard),
+                                            {true, small, small},
+                                            {false, beside_islands(before_hard), beside_islands(hard)}}) {
         SolverCaller solver(single), faithful;
         faithful.iparm[VOK_PDS_SMALL_PIVOTS] = 30;
         for (const int place : {VOK_PDS_PARAMETERS_GIVEN, VOK_PDS_SCALING, VOK_PDS_MATCHING, VOK_PDS_PIVOTING})
@@ -248,7 +249,7 @@ TEST(JudgedSolve, ADiodeIsSolvedWhateverDrivesIt)
         faithful.pass(a);
         EXPECT_EQ(solver.call(22), 0);
         EXPECT_EQ(faithful.call(12), 0);
-        for (i64 i = 0; i < a.n(); i += 5) {
+        for (i64 i = 0; i < std::min(a.n(), hard.n()); i += 5) {
             Numbers b(a.n());
             b[i] = 1;
             solver.pass(b);

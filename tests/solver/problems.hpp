@@ -123,17 +123,6 @@ inline SparseMatrix random_matrix(int type, i64 n, i64 edges, unsigned seed = 1)
     return matrix_on(type, n, random_edges(n, edges, seed), 1, seed);
 }
 
-// With a grid that has nothing to do with it, so that factorizations take longer.
-inline SparseMatrix beside_a_grid(SparseMatrix a)
-{
-    const i64 first = a.n();
-    for (const auto& row : grid_matrix(a.type, 20, 20, 20).rows) {
-        a.rows.emplace_back();
-        for (const auto& [j, value] : row) a.rows.back()[first + j] = value;
-    }
-    return a;
-}
-
 // The Laplacian of a grid minus a multiple of the identity.
 inline SparseMatrix shifted_laplacian(int type, i64 nx, i64 ny, double shift, bool neumann = false)
 {
@@ -170,6 +159,17 @@ inline SparseMatrix weakly_tied_islands(int type, i64 islands, int weak, int str
     for (i64 i = 1; i < a.n(); i += 2) {
         tie(i, 0, std::ldexp(1, -weak));
         tie(i + 1, i, std::ldexp(1, strong));
+    }
+    return a;
+}
+
+// With islands that have nothing to do with it. A factor whose pivots may come from anywhere fills up there.
+inline SparseMatrix beside_islands(SparseMatrix a)
+{
+    const i64 first = a.n();
+    for (const auto& row : weakly_tied_islands(a.type, 5000, 24, 23).rows) {
+        a.rows.emplace_back();
+        for (const auto& [j, value] : row) a.rows.back()[first + j] = value;
     }
     return a;
 }
