@@ -527,6 +527,30 @@ TEST(JudgedSolve, FloatingNetsGetNoOtherVoltagesUnnoticed)
             }
 }
 
+// A plate that loses its heat at one corner, and so slowly that rounding errors come near it. The sources are solved for
+// together.
+TEST(JudgedSolve, NoSourceKeepsAnotherFromItsSolution)
+{
+    constexpr i64 side = 9, sources = 4;
+    constexpr double loss = 1e-11;
+    for (const double conductivity : {150, 175, 200, 225, 250}) {
+        SparseMatrix a{VOK_PDS_REAL_GENERAL, decltype(a.rows)(side * side)};
+        for (i64 i = 0; i < a.n(); ++i) {
+            if (i % side > 0) tie(a, i - 1, i, conductivity);
+            if (i >= side) tie(a, i - side, i, conductivity);
+        }
+        a.rows[0][0] += loss;
+        Numbers b(sources * a.n());
+        for (i64 source = 0; source < sources; ++source) b[source * a.n() + a.n() / 2 + source] = 1;
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(b);
+        EXPECT_EQ(solver.call(13), 0) << "conductivity " << conductivity;
+        for (i64 source = 0; source < sources; ++source)
+            EXPECT_NEAR(solver.x[source * a.n()].real() * loss, 1, 0.3) << "source " << source;
+    }
+}
+
 // Solutions that are as good as they can be, though their backward error looks bad in some rows.
 TEST(JudgedSolve, RaisesNoFalseAlarm)
 {

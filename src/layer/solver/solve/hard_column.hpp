@@ -215,9 +215,12 @@ private:
         if (!solves(1 + samples, errors, moves)) return false;
         // Where pivots have grown out of nothing, no answer of the factor is worth anything.
         Array<T> rest(n_);
-        Array<Real<T>> unused(n_);
-        system_.measure(1, moves.data(), residual_.data(), rest.data(), unused.data(), exact_sums_);
-        const Array<double> from = norms_of_parts(residual_), to = norms_of_parts(rest);
+        Array<Real<T>> size_of_answer(n_);
+        system_.measure(1, moves.data(), residual_.data(), rest.data(), size_of_answer.data(), exact_sums_);
+        const Array<double> from = largest_values(residual_), to = largest_values(rest);
+        const Fit answer = fit_columns(n_, 1, size_of_answer.data(), residual_.data(), rest.data(), underflow)[0];
+        // No other factor does better than to rounding, but for one in double precision where this is in single.
+        answers_well_ = is_single || answer.error <= limits_.sure;
         // In the units of the scaling, the largest unknowns may look small. So next to nothing is allowed there.
         const auto is_close = [&](const Real<T>* units, Real<T> allowed) {
             const Array<Real<T>> size = parts_.largest_unknowns(x_, units),
@@ -229,7 +232,7 @@ private:
             for (i64 part = 0; part < parts_.count(); ++part) {
                 const bool is_tiny = off[part] < rounding_errors * size[part];
                 const bool is_answer = is_tiny || to[part] <= from[part] / 2;
-                answers_well_ &= is_tiny || to[part] <= from[part] / 100;
+                answers_well_ &= !is_single || is_tiny || to[part] <= from[part] / 100;
                 if (!leaves_little(left[part]) &&
                     !(is_answer && std::isfinite(size[part]) && off[part] < allowed * size[part] &&
                       unsure[part] < 10 * allowed * size[part]))
@@ -247,15 +250,15 @@ private:
         return solved == status::ok;
     }
 
-    // Of values for each row, in the units of the scaling.
-    template <class V> Array<double> norms_of_parts(const Array<V>& values) const
+    // The largest of each part's values for its rows, in the units of the scaling.
+    template <class V> Array<double> largest_values(const Array<V>& values) const
     {
-        Array<double> norms(parts_.count(), 0.0);
+        Array<double> largest(parts_.count(), 0.0);
         for (i64 i = 0; i < n_; ++i) {
-            double& norm = norms[parts_.of_row(i)];
-            norm = std::hypot(norm, std::abs(values[i]) * weight(i));
+            double& own = largest[parts_.of_row(i)];
+            own = worse(own, std::abs(values[i]) * weight(i));
         }
-        return norms;
+        return largest;
     }
 
     // A factor with replaced pivots can't tell how far x is off. So what x leaves must look like rounding errors: those
@@ -301,7 +304,7 @@ private:
         for (i64 i = 0; i < n_; ++i) c[i] -= d[i];
         system_.measure(1, c.data(), zeros.data(), image.data(), size.data(), false);
         constexpr double margin = 4;  // of many small parts, some are off by more than usual
-        const Array<double> left = norms_of_parts(rest), sizes = norms_of_parts(size);
+        const Array<double> left = largest_values(rest), sizes = largest_values(size);
         for (i64 i = 0; i < n_; ++i) {
             const i64 part = parts_.of_row(i);
             if (contradiction[i] != T(0) && !(left[part] < margin * epsilon * sizes[part])) return false;

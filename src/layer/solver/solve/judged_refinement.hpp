@@ -49,6 +49,12 @@ private:
         bool goes_on = true;
         bool is_sure = true;
         i32 status = status::ok;
+
+        void doubt()
+        {
+            is_sure = false;
+            status = status::singular;
+        }
     };
 
     void measure(const T* x, const T* b)
@@ -147,56 +153,73 @@ private:
         for (i64 c = 0; c < std::ssize(columns_); ++c)
             if (is_hard(c, b)) hard.push_back(c);
         if (hard.empty()) return;
+        if (parts_of_first_try_) {
+            finish(hard, *parts_of_first_try_, false, x, b, result);
+            return;
+        }
 
+        const SystemParts<T> parts(system_);
+        const i64 first = hard[0];
+        const std::span others(hard.begin() + 1, hard.end());
+        // A matrix that defeats GMRES for one of them defeats it for all.
+        const bool defeats_gmres = finish({&first, 1}, parts, true, x, b, result);
+        // It takes many solves for each. Where it leaves doubt, the others wait for the next factor, which needs one.
+        const bool others_wait = !columns_[first].is_sure;
+        if (others_wait)
+            for (const i64 c : others) columns_[c].doubt();
+        else
+            finish(others, parts, true, x, b, result);
+        Array<i64> unsolved =
+            solve_again(parts, x, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
+        if (others_wait) {
+            std::erase(unsolved, first);
+            finish(unsolved, parts, !defeats_gmres, x, b, result);
+        }
+        const bool is_refused = std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
+        solve_again(parts, x, b, result, [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); });
+        // That a system has no solution is only known if nothing failed.
+        for (const Column& column : columns_)
+            if (has_solution(result.status) && column.status != status::ok) result.status = column.status;
+    }
+
+    // Returns whether one of them has defeated GMRES.
+    bool finish(std::span<const i64> hard, const SystemParts<T>& parts, bool tries_gmres, T* x, const T* b,
+                Refined& result)
+    {
         using Hard = HardColumn<T>;
-        std::optional<SystemParts<T>> own_parts;
-        const SystemParts<T>& parts = parts_of_first_try_ ? *parts_of_first_try_ : own_parts.emplace(system_);
         const i64 count = std::ssize(hard), runners = system_.shares_columns ? runners_for(count) : 1;
         std::vector<std::optional<Hard>> workspace(runners);
         std::vector<typename Hard::Outcome> outcomes(count);
-        const auto finish = [&](i64 k, i64 runner, bool tries_gmres) {
+        run_parallel(count, runners, [&](i64 k, i64 runner) {
             if (!workspace[runner]) workspace[runner].emplace(system_, parts, limits_, rule_.extended);
             outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
-        };
-        bool tries_gmres = !parts_of_first_try_;
-        finish(0, 0, tries_gmres);
-        // A matrix that defeats GMRES for one of them defeats it for all.
-        if (outcomes[0].defeated_gmres) tries_gmres = false;
-        run_parallel(count - 1, runners, [&](i64 k, i64 runner) { finish(k + 1, runner, tries_gmres); });
-        for (const auto& used : workspace) hard_bytes_ += used ? used->vector_bytes() : 0;
-        workspace.clear();
+        });
+        i64 bytes = 0, most_steps = 0;
+        for (const auto& used : workspace) bytes += used ? used->vector_bytes() : 0;
+        hard_bytes_ = std::max(hard_bytes_, bytes);
 
-        i64 most_steps = 0;
+        bool defeated_gmres = false;
         for (i64 k = 0; k < count; ++k) {
             Column& column = columns_[hard[k]];
             column.now.error = outcomes[k].error;
             column.status = outcomes[k].status;
             column.is_sure = outcomes[k].is_sure;
             most_steps = std::max(most_steps, outcomes[k].steps);
+            defeated_gmres |= outcomes[k].defeated_gmres;
         }
         result.steps += most_steps;
-        if (!parts_of_first_try_) {
-            // Most often, the first of the two is enough, and takes less time.
-            solve_again(parts, x, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
-            const bool is_refused =
-                std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
-            solve_again(parts, x, b, result,
-                        [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); });
-        }
-        // That a system has no solution is only known if nothing failed.
-        for (const Column& column : columns_)
-            if (has_solution(result.status) && column.status != status::ok) result.status = column.status;
+        return defeated_gmres;
     }
 
-    // Solves for the columns in doubt with another factor. If something keeps it from that, nobody knows whether their
-    // solutions are good.
-    void solve_again(const SystemParts<T>& parts, T* x, const T* b, Refined& result,
-                     FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
+    // Solves for the columns in doubt with another factor, and returns those that it has no solution for. If something
+    // keeps it from that, nobody knows whether their solutions are good.
+    Array<i64> solve_again(const SystemParts<T>& parts, T* x, const T* b, Refined& result,
+                           FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
     {
-        Array<i64> chosen;
+        Array<i64> chosen, unsolved;
         for (i64 c = 0; c < std::ssize(columns_); ++c)
             if (!columns_[c].is_sure && has_solution(columns_[c].status)) chosen.push_back(c);
-        if (chosen.empty()) return;
+        if (chosen.empty()) return unsolved;
         const i32 solved = status_of([&] {
             const i64 count = std::ssize(chosen);
             Array<T> own_b(count * n_), own_x(own_b.size());
@@ -212,7 +235,10 @@ private:
                 for (i64 k = 0; k < count; ++k) {
                     Column& first = columns_[chosen[k]];
                     const Column& second = refinement.columns_[k];
-                    if (second.status != status::ok) continue;
+                    if (second.status != status::ok) {
+                        unsolved.push_back(chosen[k]);
+                        continue;
+                    }
                     if (first.status == status::ok && first.now.error < second.now.error) {
                         first.is_sure = second.is_sure;
                         continue;
@@ -223,8 +249,10 @@ private:
                 return status::ok;
             });
         });
-        if (has_solution(solved)) return;
-        for (const i64 c : chosen) columns_[c].status = solved;
+        if (solved == status::singular) return chosen;
+        if (solved != status::ok)
+            for (const i64 c : chosen) columns_[c].status = solved;
+        return unsolved;
     }
 
     MeasuredSystem<T>& system_;
