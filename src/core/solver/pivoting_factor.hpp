@@ -266,7 +266,7 @@ public:
     const PivotingFactor<T>* provide(bool may_take_seconds, const Symbolic<I>& fixed,
                                      FunctionRef<PivotingFactor<T>(const PivotingLimits&)> make)
     {
-        constexpr double moment = 1e7, seconds = 2.5e9;
+        constexpr double moment = 2e6, seconds = 2.5e9;
         const double most = may_take_seconds ? seconds : moment;
         if (!factor_ && std::max(fixed.operations, takes_more_) < most) {
             factor_.emplace(make({most, 10 * fixed.structure().l_size() + 250'000}));
