@@ -149,7 +149,8 @@ TEST(JudgedSolve, SmallPivotsThatCountAreMadeUpFor)
             }
 }
 
-// Grids with closed ends have a free constant, so that nothing solves for a source without a sink.
+// Grids with closed ends have a free constant, so that nothing solves for a source without a sink. An equation that has
+// nothing to do with them hides that no more than the small ones do, however large its numbers are.
 TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
 {
     int noticed = 0;
@@ -158,9 +159,11 @@ TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
             for (const i64 side : {2, 3, 5, 8, 12, 17}) {
                 SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, side, side + 1, 0, true);
                 a.type = type;
-                Numbers source(a.n());
-                source.back() = 1;
-                for (const Numbers& b : {source, Numbers(a.n(), 1)}) {
+                Numbers source(a.n() + 1), even(a.n() + 1, 1);
+                source[a.n() - 1] = 1;
+                source.back() = 1e9;
+                a.rows.push_back({{a.n(), 1}});
+                for (const Numbers& b : {source, even}) {
                     SolverCaller solver(single);
                     solver.pass(a);
                     solver.pass(b);

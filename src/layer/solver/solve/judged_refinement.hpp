@@ -49,12 +49,6 @@ private:
         bool goes_on = true;
         bool is_sure = true;
         i32 status = status::ok;
-
-        void doubt()
-        {
-            is_sure = false;
-            status = status::singular;
-        }
     };
 
     void measure(const T* x, const T* b)
@@ -135,51 +129,74 @@ private:
     bool is_hard(i64 c, const T* b) const
     {
         const auto is_finite = [](T value) { return std::isfinite(std::abs(value)); };
-        const Fit& fit = columns_[c].now;
+        return (is_doubtful(c, b) || !(columns_[c].now.error <= limits_.sure)) &&
+               std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
+    }
+
+    bool is_doubtful(i64 c, const T* b) const
+    {
         // Beside a huge x, any residual looks small. The x of a long chain is large, too, and still mostly right where
         // b is not quite one rounding error.
-        constexpr double share_of_a_rounding_error = 1.0 / 8;
-        const bool is_huge =
-            fit.right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * fit.size;
-        const bool leaves_much = (parts_of_first_try_ || !system_.is_faithful) &&
-                                 !(fit.residual <= HardColumn<T>::half_of_digits * fit.right_side);
-        return (is_huge || leaves_much || !(fit.error <= limits_.sure)) &&
-               std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
+        const auto is_huge = [](double size, double right_side) {
+            constexpr double share_of_a_rounding_error = 1.0 / 8;
+            return right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * size;
+        };
+        const auto leaves_much = [](double residual, double right_side) {
+            return !(residual <= HardColumn<T>::half_of_digits * right_side);
+        };
+        if (!parts_of_first_try_) {
+            const Fit& fit = columns_[c].now;
+            return is_huge(fit.size, fit.right_side) ||
+                   (!system_.is_faithful && leaves_much(fit.residual, fit.right_side));
+        }
+        // In one part, b may be far smaller than in the others.
+        const Array<Real<T>> largest = parts_of_first_try_->largest_beside(b + c * n_);
+        for (i64 i = 0; i < n_; ++i) {
+            const i64 at = c * n_ + i;
+            if (largest[i] > 0 && (is_huge(bound_[at], largest[i]) || leaves_much(std::abs(residual_[at]), largest[i])))
+                return true;
+        }
+        return false;
     }
 
     void finish_hard_columns(T* x, const T* b, Refined& result)
     {
+        if (parts_of_first_try_) measure(x, b);
         Array<i64> hard;
         for (i64 c = 0; c < std::ssize(columns_); ++c)
             if (is_hard(c, b)) hard.push_back(c);
         if (hard.empty()) return;
         if (parts_of_first_try_) {
             finish(hard, *parts_of_first_try_, false, x, b, result);
-            return;
+        } else {
+            const SystemParts<T> parts(system_);
+            finish_by_all_means(hard, parts, x, b, result);
         }
-
-        const SystemParts<T> parts(system_);
-        const i64 first = hard[0];
-        const std::span others(hard.begin() + 1, hard.end());
-        // A matrix that defeats GMRES for one of them defeats it for all.
-        const bool defeats_gmres = finish({&first, 1}, parts, true, x, b, result);
-        // It takes many solves for each. Where it leaves doubt, the others wait for the next factor, which needs one.
-        const bool others_wait = !columns_[first].is_sure;
-        if (others_wait)
-            for (const i64 c : others) columns_[c].doubt();
-        else
-            finish(others, parts, true, x, b, result);
-        Array<i64> unsolved =
-            solve_again(parts, x, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
-        if (others_wait) {
-            std::erase(unsolved, first);
-            finish(unsolved, parts, !defeats_gmres, x, b, result);
-        }
-        const bool is_refused = std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
-        solve_again(parts, x, b, result, [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); });
         // That a system has no solution is only known if nothing failed.
         for (const Column& column : columns_)
             if (has_solution(result.status) && column.status != status::ok) result.status = column.status;
+    }
+
+    void finish_by_all_means(std::span<const i64> hard, const SystemParts<T>& parts, T* x, const T* b, Refined& result)
+    {
+        const auto with_faithful_factor = [&](auto visit) { return system_.with_faithful_factor(visit); };
+        const bool defeats_gmres = finish(hard.first(1), parts, true, x, b, result);
+        Array<i64> others(hard.begin() + 1, hard.end());
+        // GMRES takes many solves for each of them. Where it leaves doubt about the first, another factor had better
+        // try them before.
+        if (!columns_[hard[0]].is_sure) {
+            for (const i64 c : others) columns_[c].is_sure = false;
+            solve_again(others, Accept::sure, parts, x, b, result, with_faithful_factor);
+            std::erase_if(others, [&](i64 c) { return columns_[c].is_sure; });
+        }
+        // A matrix that defeats it for one of them defeats it for all.
+        finish(others, parts, !defeats_gmres, x, b, result);
+
+        // Most often, the first of the two is enough, and takes less time.
+        solve_for_those_in_doubt(parts, x, b, result, with_faithful_factor);
+        const bool is_refused = std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
+        solve_for_those_in_doubt(parts, x, b, result,
+                                 [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); });
     }
 
     // Returns whether one of them has defeated GMRES.
@@ -211,16 +228,27 @@ private:
         return defeated_gmres;
     }
 
-    // Solves for the columns in doubt with another factor, and returns those that it has no solution for. If something
-    // keeps it from that, nobody knows whether their solutions are good.
-    Array<i64> solve_again(const SystemParts<T>& parts, T* x, const T* b, Refined& result,
-                           FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
+    using WithFactor = FunctionRef<i32(typename MeasuredSystem<T>::Visit)>;
+
+    // If something keeps another factor from it, nobody knows whether their solutions are good.
+    void solve_for_those_in_doubt(const SystemParts<T>& parts, T* x, const T* b, Refined& result,
+                                  WithFactor with_other_factor)
     {
-        Array<i64> chosen, unsolved;
+        Array<i64> chosen;
         for (i64 c = 0; c < std::ssize(columns_); ++c)
             if (!columns_[c].is_sure && has_solution(columns_[c].status)) chosen.push_back(c);
-        if (chosen.empty()) return unsolved;
-        const i32 solved = status_of([&] {
+        const i32 solved = solve_again(chosen, Accept::better, parts, x, b, result, with_other_factor);
+        if (has_solution(solved)) return;
+        for (const i64 c : chosen) columns_[c].status = solved;
+    }
+
+    enum class Accept { better, sure };
+
+    i32 solve_again(const Array<i64>& chosen, Accept accept, const SystemParts<T>& parts, T* x, const T* b,
+                    Refined& result, WithFactor with_other_factor)
+    {
+        if (chosen.empty()) return status::ok;
+        return status_of([&] {
             const i64 count = std::ssize(chosen);
             Array<T> own_b(count * n_), own_x(own_b.size());
             for (i64 k = 0; k < count; ++k) std::copy_n(b + chosen[k] * n_, n_, own_b.begin() + k * n_);
@@ -235,11 +263,8 @@ private:
                 for (i64 k = 0; k < count; ++k) {
                     Column& first = columns_[chosen[k]];
                     const Column& second = refinement.columns_[k];
-                    if (second.status != status::ok) {
-                        unsolved.push_back(chosen[k]);
-                        continue;
-                    }
-                    if (first.status == status::ok && first.now.error < second.now.error) {
+                    if (second.status != status::ok || (accept == Accept::sure && !second.is_sure)) continue;
+                    if (accept == Accept::better && first.status == status::ok && first.now.error < second.now.error) {
                         first.is_sure = second.is_sure;
                         continue;
                     }
@@ -249,10 +274,6 @@ private:
                 return status::ok;
             });
         });
-        if (solved == status::singular) return chosen;
-        if (solved != status::ok)
-            for (const i64 c : chosen) columns_[c].status = solved;
-        return unsolved;
     }
 
     MeasuredSystem<T>& system_;
