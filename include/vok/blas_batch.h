@@ -10,7 +10,10 @@
  *   vok_blas_dgemm_batch_strided(transa, transb, m, n, k, alpha, a, lda, stride_a, b, ldb, stride_b, beta,
  *                                c, ldc, stride_c, batch_size)
  *
- * All operations share everything, and each operand lies a stride of elements after the one before. */
+ * All operations share everything, and each operand lies a stride of elements after the one before.
+ *
+ * The outcome is that of one operation after the other, also where they overlap: several may add to one result. But
+ * products run at the same time only where none writes what another one uses. */
 #ifndef VOK_BLAS_BATCH_H
 #define VOK_BLAS_BATCH_H
 

@@ -5,6 +5,9 @@
 #include <vok/rows/signature.h>
 
 #include <algorithm>
+#include <cstdint>
+#include <type_traits>
+#include <utility>
 
 namespace vok {
 
@@ -49,8 +52,25 @@ template <class T> class Operands {
 public:
     explicit Operands(T* const* each) : each_(each) {}
     Operands(T* first, i64 stride) : first_(first), stride_(stride) {}
+    operator Operands<const T>() const requires(!std::is_const_v<T>)
+    {
+        return each_ ? Operands<const T>(each_) : Operands<const T>(first_, stride_);
+    }
 
     T* operator[](i64 i) const { return each_ ? each_[i] : first_ + i * stride_; }
+
+    // The lowest and the highest of some in a row.
+    std::pair<T*, T*> bounds(i64 first, i64 count) const
+    {
+        if (!each_) return std::minmax({(*this)[first], (*this)[first + count - 1]});
+        // Processors compare vectors of numbers, but not of pointers.
+        intptr_t low = INTPTR_MAX, high = 0;
+        for (i64 i = first; i < first + count; ++i) {
+            low = std::min(low, reinterpret_cast<intptr_t>(each_[i]));
+            high = std::max(high, reinterpret_cast<intptr_t>(each_[i]));
+        }
+        return {reinterpret_cast<T*>(low), reinterpret_cast<T*>(high)};
+    }
 
 private:
     T* const* each_ = nullptr;

@@ -64,6 +64,20 @@ TYPED_TEST(Getrf, FactorsAnyShape)
             }
 }
 
+TYPED_TEST(Getrf, InterchangesManyColumnsAsOneThreadDoes)
+{
+    using T = TypeParam;
+    const i64 m = 100, n = 1001;
+    std::vector<i64> ipiv;
+    for (i64 i = 0; i < m; ++i) ipiv.push_back(i + 1 + (7 * i) % (m - i));
+    for (const i64 incx : {1, -1}) {
+        auto b = random_values<T>(leading(m) * n), expected = b;
+        threaded::laswp(n, b.data(), leading(m), 1, m, ipiv.data(), incx);
+        core::laswp(n, expected.data(), leading(m), 1, m, ipiv.data(), incx);
+        EXPECT_EQ(b, expected);
+    }
+}
+
 // As for very large matrices, with blocks so narrow that a small one has many of them.
 TYPED_TEST(Getrf, FactorsPanelsInBlocksAndPacksThem)
 {

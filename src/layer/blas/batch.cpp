@@ -10,6 +10,7 @@
 #include "core/blas/diagonal.hpp"
 #include "core/blas/small_gemm.hpp"
 #include "layer/blas/gemm.hpp"
+#include "layer/blas/side_by_side.hpp"
 #include "layer/blas/threaded.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
@@ -50,11 +51,22 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
         const i64 size = groups.sizes[g], threads = vok_serv_get_max_threads();
         const double work = std::max(work_of<T>(all.m, all.n, all.k), 1000.0);  // a call costs something too
 
-        const bool stored = as_stored(all.transa);
+        const bool stored = as_stored(all.transa), b_stored = as_stored(all.transb);
         const i64 a_rows = stored ? all.m : all.k, a_columns = stored ? all.k : all.m;
 
-        // Too few products to go round: each is divided by itself, if it is enough for two threads.
-        if (size < 2 * threads && work >= 2 * least_work) {
+        const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
+        i64 pieces = pieces_lasting(nanoseconds, size, threads);
+        const bool few = size < 2 * threads, large = work >= 2 * least_work;
+        if (pieces > 1 && !(few && large) && all.fits() && all.m > 0 && all.n > 0 &&
+            !side_by_side<T>({{{c, all.m, all.n, all.ldc},
+                               {a, a_rows, a_columns, all.lda},
+                               {b, b_stored ? all.k : all.n, b_stored ? all.n : all.k, all.ldb}}},
+                             first, size, pieces))
+            pieces = 1;
+
+        // Too few products to go round, or one that needs another: each is divided by itself, if it is enough for two
+        // threads.
+        if (large && (few || pieces == 1)) {
             for (i64 i = first; i < first + size; ++i)
                 if (vectors)
                     threaded::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
@@ -63,9 +75,7 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
                                    all.beta, c[i], all.ldc);
             continue;
         }
-        const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
-        const Crew crew(std::min(threads, pieces_lasting(nanoseconds, size, threads)), nanoseconds);
-        const i64 pieces = pieces_lasting(nanoseconds, size, crew.threads());
+        const Crew crew(std::min(threads, pieces), nanoseconds);
         // The small kernel checks nothing, and reads A and B even if alpha is 0.
         const bool tiny = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&
                           std::max({all.m, all.n, all.k}) <= core::small::gemm_limit<T>;
@@ -79,7 +89,7 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
                 core::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
                            all.beta, c[i], all.ldc);
         };
-        run_parallel(pieces, [&](i64 piece) {
+        run_parallel(pieces, crew.threads(), [&](i64 piece) {
             const Slice s = slice_even(size, pieces, piece);
             for (i64 i = s.first; i < s.first + s.size; ++i) multiply(first + i);
         });

@@ -16,10 +16,15 @@ namespace vok::blas {
 constexpr double least_work = 250'000;
 constexpr double nanoseconds_per_work = 0.04;
 
-// The multiplications of an m x n x k product, weighed by type.
+// The multiplications of an m x n x k product, weighed by type. An entry that is read or written takes as long as some
+// of them, which is what thin products are made of.
 template <class T> double work_of(i64 m, i64 n, i64 k)
 {
-    return double(m) * double(n) * double(k) * sizeof(T) / sizeof(double) * (is_complex<T> ? 2 : 1);
+    constexpr double multiplications_per_entry = 8;
+    const double rows = double(m), columns = double(n), depth = double(k);
+    const double entries = rows * columns + rows * depth + depth * columns;
+    return std::max(rows * columns * depth, multiplications_per_entry * entries) * sizeof(T) / sizeof(double) *
+           (is_complex<T> ? 2 : 1);
 }
 
 // Every thread gets enough to do, or there is only one.

@@ -26,9 +26,9 @@ namespace vok::lapack {
 
 // Not threaded: the core's kernels serve as they are.
 using core::gbtrf, core::gbtrs, core::gghrd, core::gttrs, core::hetrs, core::hgeqz, core::hptrs, core::labrd,
-    core::lacpy, core::laed2, core::laed3, core::lange, core::lanhe, core::lansy, core::laset, core::laswp, core::orglq,
-    core::orgql, core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs, core::sptrd, core::sptrs, core::sytrs,
-    core::tbtrs, core::tptrs;
+    core::lacpy, core::laed2, core::laed3, core::lange, core::lanhe, core::lansy, core::laset, core::orglq, core::orgql,
+    core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs, core::sptrd, core::sptrs, core::sytrs, core::tbtrs,
+    core::tptrs;
 
 }  // namespace vok::lapack
 

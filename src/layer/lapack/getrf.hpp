@@ -128,4 +128,18 @@ template <class T> void getrf(i64 m, i64 n, T* a, i64 lda, i64* ipiv, i64* info)
         core::getrf(m, n, a, lda, ipiv, info);
 }
 
+// The row interchanges alone, for right-hand sides: each thread takes some of the columns.
+template <class T> void laswp(i64 n, T* a, i64 lda, i64 k1, i64 k2, const i64* ipiv, i64 incx)
+{
+    constexpr double nanoseconds_per_exchange = 0.6, least_nanoseconds = 10e3;
+    const double nanoseconds = double(n) * double(k2 - k1 + 1) * nanoseconds_per_exchange;
+    const i64 worth = n < 1 ? 1 : i64(std::clamp(nanoseconds / least_nanoseconds, 1.0, double(n)));
+    const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()), nanoseconds, Crew::InARow{});
+    const i64 pieces = crew.threads() == 1 ? 1 : 2 * crew.threads();  // so that fast cores can take more
+    run_parallel(pieces, crew.threads(), [&](i64 piece) {
+        const Slice columns = slice_even(n, pieces, piece);
+        core::laswp(columns.size, a + columns.first * lda, lda, k1, k2, ipiv, incx);
+    });
+}
+
 }  // namespace vok::lapack

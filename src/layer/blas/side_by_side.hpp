@@ -1,0 +1,99 @@
+// Whether the operations of a batch can run at the same time: none may write what another one uses.
+#pragma once
+
+#include <array>
+
+#include "common/batch.hpp"
+#include "common/buffer.hpp"
+#include "layer/parallel/spans.hpp"
+
+namespace vok::blas {
+
+// One operand of all operations: matrices of one size.
+template <class T> struct Matrices {
+    Operands<const T> each;
+    i64 rows, columns, ld;
+
+    // The memory in which those of a slice lie.
+    Span around(Slice s, bool written) const
+    {
+        const auto [first, last] = each.bounds(s.first, s.size);
+        const i64 length = rows < 1 || columns < 1 ? 0 : rows + (columns - 1) * ld;
+        return {reinterpret_cast<const char*>(first), reinterpret_cast<const char*>(last + length), written};
+    }
+};
+
+inline bool meet(const Span& x, const Span& y) { return x.begin < y.end && y.begin < x.end; }
+
+// The operations from `first` on, shared out in pieces by slice_even. The first operand is written. Those of one piece
+// run in their order, so that they may have memory in common.
+template <class T> bool pieces_lie_apart(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size, i64 pieces)
+{
+    using Around = std::array<Span, 3>;
+    const Buffer<Around> around(pieces);
+    if (!around) return false;
+    const i64 scans = size < 1 << 14 ? 1 : pieces;  // reading some thousand pointers takes less than sharing it
+    run_parallel(scans, [&](i64 scan) {
+        for (i64 piece = scan; piece < pieces; piece += scans) {
+            const Slice s = slice_even(size, pieces, piece);
+            for (size_t i = 0; i < 3; ++i) around[piece][i] = matrices[i].around({first + s.first, s.size}, i == 0);
+        }
+    });
+    for (i64 piece = 0; piece < pieces; ++piece)
+        for (i64 other = 0; other < pieces; ++other)
+            for (const Span& used : around[other])
+                if (other != piece && meet(around[piece][0], used)) return false;
+    return true;
+}
+
+// Blocks of one larger matrix interleave in memory. Where they stand in columns of blocks, this renumbers the bytes of
+// each such column row by row, which puts every block in one piece. False, and nothing done, where they don't.
+inline bool untangle(Span* spans, i64 count, i64 columns, i64 column_bytes)
+{
+    const char* const origin = spans[0].begin;
+    const i64 band = columns * column_bytes;
+    const auto band_of = [&](const Span& span) {
+        const i64 end = span.begin - origin + column_bytes - 1;
+        return end / band - (end % band < 0);
+    };
+    const auto height_of = [&](const Span& span) { return span.end - span.begin - (columns - 1) * column_bytes; };
+    i64 top = 0, bottom = 0;  // relative to the first block, which may stand anywhere in its column
+    for (const Span* span = spans; span != spans + count; ++span) {
+        const i64 row = span->begin - origin - band_of(*span) * band;
+        top = std::min(top, row);
+        bottom = std::max(bottom, row + height_of(*span));
+        if (bottom - top > column_bytes) return false;
+    }
+    for (Span* span = spans; span != spans + count; ++span) {
+        const i64 before = band_of(*span) * band, row = span->begin - origin - before, height = height_of(*span);
+        span->begin = origin + 2 * before + row * columns;
+        span->end = span->begin + height * columns;
+    }
+    return true;
+}
+
+// The same as pieces_lie_apart for each operation by itself, in whatever order they lie.
+template <class T> bool all_lie_apart(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size)
+{
+    const Matrices<T>& target = matrices[0];
+    const Buffer<Span> spans(size * 3);
+    if (!spans) return false;
+    i64 count = 0;
+    bool blocks = true;
+    for (const Matrices<T>& m : matrices) {
+        const bool written = &m == &target;
+        if (!written && !meet(m.around({first, size}, false), target.around({first, size}, true))) continue;
+        blocks = blocks && m.ld == target.ld && m.columns == target.columns;
+        for (i64 i = first; i < first + size; ++i) spans[count++] = m.around({i, 1}, written);
+    }
+    if (blocks) untangle(spans.data(), count, target.columns, target.ld * i64(sizeof(T)));
+    return apart(spans.data(), count);
+}
+
+// Whether those pieces can run at the same time.
+template <class T> bool side_by_side(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size, i64 pieces)
+{
+    return pieces_lie_apart(matrices, first, size, pieces) || all_lie_apart(matrices, first, size);
+}
+
+}  // namespace vok::blas
