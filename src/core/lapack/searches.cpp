@@ -1,6 +1,7 @@
 // LAPACK's searches for eigenvalues and singular values take very long when an entry isn't finite, and some never end.
 // The linker leads all calls of them here, those from inside LAPACK too. Such a matrix is refused, in the same way as
-// the searches report that they found no value. And one search, which gives up on values that exist, is completed.
+// the searches report that they found no value. One search, which gives up on values that exist, is completed, and
+// that for singular vectors, which is slow, is replaced.
 #include <vok/types.h>
 
 #include <algorithm>

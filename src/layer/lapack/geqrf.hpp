@@ -96,7 +96,7 @@ template <class T> struct QrBlocks {
     }
 };
 
-// With few rows, nearly all work is in the columns that no reflector begins in. They take them all at once.
+// With few rows, nearly all work is in the columns behind the reflectors. These columns take all reflectors at once.
 constexpr i64 most_flat_rows = 64;
 
 template <class T> void factor_flat(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)

@@ -29,8 +29,7 @@ public:
     }
     explicit operator bool() const { return bool(space_); }
 
-    // Takes the reflectors of a block, `first` rows further down than the first one's, and applies them to n columns of
-    // C, which begin in the same row.
+    // Applies a block of the reflectors to n columns of C. Both v and c point to the block's first row.
     void apply(Slice block, char trans, const T* v, i64 ldv, const T* tau, i64 n, T* c, i64 ldc) const
     {
         const i64 k = block.size;
