@@ -20,8 +20,8 @@
  * column. The eigenvectors of A are D times those that you get.
  *
  * These run on one thread, like those in core_lapack.h: gbtrf, gbtrs, getrfnpi, gghrd, gttrs, hetrs, hgeqz, hptrs,
- * labrd, lacpy, laed2, laed3, lahef, lange, lanhe, lansy, laset, lasyf, orglq, orgql, orgrq, pbtrs, pptrf,
- * pptrs, pttrs, sbrdbm, sptrd, sptrs, sytrs, tbtrs and tptrs, and their complex forms. */
+ * labrd, lacpy, laed2, laed3, lahef, lange, lanhe, lansy, laset, lasyf, orglq, orgql, orgrq, pbtrs, pptrs, pttrs,
+ * sbrdbm, sptrd, sptrs, sytrs, tbtrs and tptrs, and their complex forms. */
 #ifndef VOK_LAPACK_H
 #define VOK_LAPACK_H
 

@@ -47,30 +47,34 @@ TYPED_TEST(Orthogonal, ProductsAgreeWithOneThread)
         {"QL", core::geqlf, threaded::ormql, core::ormql, true},
         {"RQ", core::gerqf, threaded::ormrq, core::ormrq, false},
     };
-    const i64 order = 200, k = 75, across = 130;
-    for (const auto& f : factorizations) {
-        const i64 rows = f.in_columns ? order : k, columns = f.in_columns ? k : order, lda = rows + 1;
-        auto a = random_values<T>(lda * columns, 1);
-        std::vector<T> tau(k), work(size_t(64 * order));
-        i64 info;
-        f.factor(rows, columns, a.data(), lda, tau.data(), work.data(), i64(work.size()), &info);
-        for (const i32 threads : {3, 8})
-            for (const char side : {'L', 'R'})
-                for (const char trans : {'N', transposition<T>}) {
-                    SCOPED_TRACE(testing::Message() << f.name << ' ' << side << trans);
-                    const ThreadCap cap(threads);
-                    const i64 m = side == 'L' ? order : across, n = side == 'L' ? across : order, ldc = m + 2;
-                    const auto before = random_values<T>(ldc * n, 2);
-                    auto expected = before;
-                    f.apply_here(side, trans, m, n, k, a.data(), lda, tau.data(), expected.data(), ldc, work.data(),
-                                 i64(work.size()), &info);
-                    with_workspace<T>(across, [&](T* space, i64 lwork, i64* status) {
-                        auto c = before;
-                        f.apply(side, trans, m, n, k, a.data(), lda, tau.data(), c.data(), ldc, space, lwork, status);
-                        expect_near(c, lwork == -1 ? before : expected, tolerance<T>(order));
-                    });
-                }
-    }
+    const struct {
+        i64 order, k, across;
+    } sizes[] = {{200, 75, 130}, {4100, 40, 7}};
+    for (const auto& f : factorizations)
+        for (const auto& [order, k, across] : sizes) {
+            const i64 rows = f.in_columns ? order : k, columns = f.in_columns ? k : order, lda = rows + 1;
+            auto a = random_values<T>(lda * columns, 1);
+            std::vector<T> tau(k), work(size_t(64 * order));
+            i64 info;
+            f.factor(rows, columns, a.data(), lda, tau.data(), work.data(), i64(work.size()), &info);
+            for (const i32 threads : {3, 8})
+                for (const char side : {'L', 'R'})
+                    for (const char trans : {'N', transposition<T>}) {
+                        SCOPED_TRACE(testing::Message() << f.name << ' ' << side << trans);
+                        const ThreadCap cap(threads);
+                        const i64 m = side == 'L' ? order : across, n = side == 'L' ? across : order, ldc = m + 2;
+                        const auto before = random_values<T>(ldc * n, 2);
+                        auto expected = before;
+                        f.apply_here(side, trans, m, n, k, a.data(), lda, tau.data(), expected.data(), ldc, work.data(),
+                                     i64(work.size()), &info);
+                        with_workspace<T>(across, [&](T* space, i64 lwork, i64* status) {
+                            auto c = before;
+                            f.apply(side, trans, m, n, k, a.data(), lda, tau.data(), c.data(), ldc, space, lwork,
+                                    status);
+                            expect_near(c, lwork == -1 ? before : expected, tolerance<T>(order));
+                        });
+                    }
+        }
 }
 
 // Q from the reflectors of a random matrix: orthogonal columns that give the matrix back.
@@ -78,8 +82,12 @@ TYPED_TEST(Orthogonal, GeneratedColumnsAreOrthogonalAndGiveTheMatrixBack)
 {
     using T = TypeParam;
     for (const i32 threads : thread_counts)
-        for (const auto& [m, n, k] :
-             {std::array<i64, 3>{500, 210, 210}, {600, 300, 120}, {90, 70, 50}, {40, 40, 20}, {90, 90, 0}}) {
+        for (const auto& [m, n, k] : {std::array<i64, 3>{500, 210, 210},
+                                      {600, 300, 120},
+                                      {90, 70, 50},
+                                      {40, 40, 20},
+                                      {90, 90, 0},
+                                      {4100, 45, 40}}) {
             SCOPED_TRACE(testing::Message() << m << ' ' << n << ' ' << k);
             const ThreadCap cap(threads);
             const auto a = random_values<T>(m * k, 1);

@@ -64,6 +64,35 @@ TYPED_TEST(Potrf, FactorsEitherTriangle)
                 }
 }
 
+TYPED_TEST(Potrf, FactorsAPackedTriangle)
+{
+    using T = TypeParam;
+    for (const char uplo : {'L', 'u'})
+        for (const i64 n : {201, 20})
+            for (const i64 bad_minor : {0, 7})
+                for (const bool memory : {true, false}) {
+                    SCOPED_TRACE(testing::Message() << uplo << n << ", " << bad_minor << ", memory " << memory);
+                    auto full = definite_matrix<T>(n, n);
+                    if (bad_minor > 0) full[size_t((bad_minor - 1) * (n + 1))] = -1;
+                    const auto packed = [&] {
+                        std::vector<T> triangle;
+                        for (i64 j = 0; j < n; ++j)
+                            for (i64 i = uplo == 'L' ? j : 0; i < (uplo == 'L' ? n : j + 1); ++i)
+                                triangle.push_back(full[size_t(i + j * n)]);
+                        return triangle;
+                    };
+                    auto factor = packed();
+                    i64 info = -1, expected = -1;
+                    vok_core_test_fail_allocations_after(memory ? -1 : 0);
+                    threaded::pptrf(uplo, n, factor.data(), &info);
+                    vok_core_test_fail_allocations_after(-1);
+                    threaded::potrf(uplo, n, full.data(), n, &expected);
+                    EXPECT_EQ(info, bad_minor);
+                    EXPECT_EQ(expected, bad_minor);
+                    if (bad_minor == 0) expect_near(factor, packed(), Real<T>(n) * tolerance<T>(8));
+                }
+}
+
 // The schedule of large matrices, on a small one.
 TYPED_TEST(Potrf, BlockColumnsGiveWhatBlockRowsDo)
 {

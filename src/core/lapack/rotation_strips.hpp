@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/scalar.hpp"
+
 namespace vok::core {
 
 // A strip holds so many neighbouring elements of each line, line after line.
@@ -88,5 +90,29 @@ private:
     i64 ldcs_, direction_;
     bool identities_ = false;  // whether a rotation may be one by 0
 };
+
+// Turns lines of `length` elements each, the rows or the columns of a matrix. `strip` has room for a strip of them all.
+template <class T>
+void turn_strips(const RotationSequences<Real<T>>& rotations, bool rows, i64 lines, i64 length, T* a, i64 lda, T* strip)
+{
+    constexpr i64 width = rotation_strip<T>;
+    std::fill_n(strip, lines * width, T(0));
+    for (i64 first = 0; first < length; first += width) {
+        const i64 filled = std::min(width, length - first);
+        // Calls move(packed, original) with each element.
+        const auto exchange = [&](const auto& move) {
+            if (rows) {
+                for (i64 e = 0; e < filled; ++e)
+                    for (i64 i = 0; i < lines; ++i) move(strip[i * width + e], a[i + (first + e) * lda]);
+            } else {
+                for (i64 i = 0; i < lines; ++i)
+                    for (i64 e = 0; e < filled; ++e) move(strip[i * width + e], a[first + e + i * lda]);
+            }
+        };
+        exchange([](T& packed, T& original) { packed = original; });
+        rotations.apply(reinterpret_cast<Real<T>*>(strip));
+        exchange([](T& packed, T& original) { original = packed; });
+    }
+}
 
 }  // namespace vok::core

@@ -1,6 +1,7 @@
 // LAPACK's searches for eigenvalues and singular values take very long when an entry isn't finite, and some never end.
 // The linker leads all calls of them here, those from inside LAPACK too. Such a matrix is refused, in the same way as
-// the searches report that they found no value. And one search, which gives up on values that exist, is completed.
+// the searches report that they found no value. One search, which gives up on values that exist, is completed, and
+// that for singular vectors, which is slow, is replaced.
 #include <vok/types.h>
 
 #include <algorithm>
@@ -9,7 +10,9 @@
 #include <limits>
 #include <numeric>
 
+#include "common/letters.hpp"
 #include "common/scalar.hpp"
+#include "core/lapack/bidiagonal_qr.hpp"
 
 namespace vok::core {
 namespace {
@@ -35,6 +38,23 @@ template <class R> bool refuse_diagonals(i64 n, R* d, const R* e, i64 status, i6
 {
     if (status < 1 || (all_finite(n, d) && all_finite(n - 1, e))) return false;
     return refuse(n, status, info, d);
+}
+
+// Singular vectors are found by our own search, which is several times as fast. False if that has to leave them to
+// LAPACK's.
+template <class T>
+bool solve_bidiagonal(char uplo, i64 n, i64 columns, i64 rows, i64 others, Real<T>* d, Real<T>* e, T* vt, i64 ldvt,
+                      T* u, i64 ldu, i64* info)
+{
+    const bool lower = blas::is(uplo, 'L');
+    if (n < 2 || columns < 0 || rows < 0 || others != 0 || columns + rows < 1 || (!lower && !blas::is(uplo, 'U')) ||
+        (columns > 0 && ldvt < n) || ldu < std::max<i64>(rows, 1))
+        return false;
+    BidiagonalQr<T> search(n, d, e, columns, vt, ldvt, rows, u, ldu);
+    if (!search) return false;
+    if (lower) search.make_upper();
+    *info = search.run();
+    return true;
 }
 
 // Whether rows and columns ilo to ihi, which a search works on, are finite down to `below` diagonals below the main
@@ -99,7 +119,8 @@ ROOT(d, double)
            (const char* uplo, const i64* n, const i64* ncvt, const i64* nru, const i64* ncc, R* d, R* e, T* vt,    \
             const i64* ldvt, T* u, const i64* ldu, T* c, const i64* ldc, R* work, i64* info, size_t length),       \
            (uplo, n, ncvt, nru, ncc, d, e, vt, ldvt, u, ldu, c, ldc, work, info, length),                          \
-           refuse_diagonals(*n, d, e, *n, info))                                                                   \
+           refuse_diagonals(*n, d, e, *n, info) ||                                                                 \
+               solve_bidiagonal(*uplo, *n, *ncvt, *nru, *ncc, d, e, vt, *ldvt, u, *ldu, info))                     \
     SEARCH(p##steqr_,                                                                                              \
            (const char* compz, const i64* n, R* d, R* e, T* z, const i64* ldz, R* work, i64* info, size_t length), \
            (compz, n, d, e, z, ldz, work, info, length), refuse_diagonals(*n, d, e, *n - 1, info))

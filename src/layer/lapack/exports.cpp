@@ -14,6 +14,7 @@
 #include "layer/lapack/latrsm.hpp"
 #include "layer/lapack/orthogonal.hpp"
 #include "layer/lapack/potrf.hpp"
+#include "layer/lapack/pptrf.hpp"
 #include "layer/lapack/rotations.hpp"
 #include "layer/lapack/stedc_merge.hpp"
 #include "layer/lapack/stein.hpp"
@@ -27,8 +28,7 @@ namespace vok::lapack {
 // Not threaded: the core's kernels serve as they are.
 using core::gbtrf, core::gbtrs, core::gghrd, core::gttrs, core::hetrs, core::hgeqz, core::hptrs, core::labrd,
     core::lacpy, core::laed2, core::laed3, core::lange, core::lanhe, core::lansy, core::laset, core::orglq, core::orgql,
-    core::orgrq, core::pbtrs, core::pptrf, core::pptrs, core::pttrs, core::sptrd, core::sptrs, core::sytrs, core::tbtrs,
-    core::tptrs;
+    core::orgrq, core::pbtrs, core::pptrs, core::pttrs, core::sptrd, core::sptrs, core::sytrs, core::tbtrs, core::tptrs;
 
 }  // namespace vok::lapack
 

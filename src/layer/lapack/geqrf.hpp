@@ -5,6 +5,7 @@
 
 #include <type_traits>
 
+#include "layer/lapack/orthogonal.hpp"
 #include "layer/lapack/panel_graph.hpp"
 #include "layer/lapack/qr_panel.hpp"
 #include "layer/lapack/work_size.hpp"
@@ -95,6 +96,16 @@ template <class T> struct QrBlocks {
     }
 };
 
+// With few rows, nearly all work is in the columns behind the reflectors. These columns take all reflectors at once.
+constexpr i64 most_flat_rows = 64;
+
+template <class T> void factor_flat(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
+{
+    core::geqrf(m, m, a, lda, tau, work, lwork, info);
+    ormqr('L', transposition<T>, m, n - m, m, a, lda, tau, a + m * lda, lda, work, lwork, info);
+    core::geqrf(m, n, a, lda, tau, work, i64(-1), info);  // leaves the workspace's length
+}
+
 template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
 {
     const i64 order = std::min(m, n), nb = std::min(geqrf_nb<T>(m, n), order);
@@ -103,6 +114,8 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
         work[0] = T(1);
         return;
     }
+    if (order > 0 && m <= most_flat_rows && n >= 4 * m && m * n >= 400 && lda >= m && lwork >= n)
+        return factor_flat(m, n, a, lda, tau, work, lwork, info);
     const i64 wanted = order < 0 || (lda < m && lwork != -1) ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n);
     if (wanted < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
 

@@ -10,6 +10,7 @@
 #include "common/scalar.hpp"
 #include "common/split.hpp"
 #include "layer/blas/work.hpp"
+#include "layer/lapack/tall_reflectors.hpp"
 #include "layer/lapack/work_size.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
@@ -111,13 +112,28 @@ constexpr i64 room_to_apply(i64 order, i64 k, i64 across)
     return across < blocks_pay_from ? order + across : (k + across) * std::min(k, reflectors_per_block);
 }
 
+// The same with the rows of C shared among the threads. False when there is no memory; nothing has happened then.
+template <class T> bool apply_to_tall(const Reflectors<T>& q, bool transposed, T* c, i64 ldc, i64 across, i64 threads)
+{
+    const TallReflectors<T> tall(q.order, q.nb, across, threads);
+    if (!tall) return false;
+    for_blocks(q, true, transposed, [&](Slice block, char trans) {
+        tall.apply(block, trans, q.vectors(block), q.lda, q.tau + block.first, across, c + block.first, ldc);
+    });
+    return true;
+}
+
 // All of the product. LAPACK's own routines won't do even on one thread: they write ones to A for a moment, while
 // other threads of the program may be reading it.
 template <class T>
 void apply_reflectors(Reflectors<T> q, bool left, bool transposed, T* c, i64 ldc, i64 across, T* work, i64 threads)
 {
-    if (across < blocks_pay_from) return apply_singly(q, left, transposed, c, ldc, across, work);
     q.nb = std::min(q.count, reflectors_per_block);
+    const bool of_qr = q.storage.forward && q.storage.columns;
+    if (left && of_qr && across > 1 && shares_rows(q.order, q.count, across, threads) &&
+        apply_to_tall(q, transposed, c, ldc, across, threads))
+        return;
+    if (across < blocks_pay_from) return apply_singly(q, left, transposed, c, ldc, across, work);
     T *const t = work, *const panels = t + q.count * q.nb;
     run_parallel(q.blocks(), threads, [&](i64 number) { q.form(q.block(number), t); });
 
@@ -178,6 +194,30 @@ APPLY_Q(ormql, of_ql)
 APPLY_Q(ormrq, of_rq)
 #undef APPLY_Q
 
+// Q's first n columns for a tall matrix A, whose rows the threads share. False when there is no memory; nothing has
+// happened then.
+template <class T> bool form_tall(const Reflectors<T>& q, i64 n, T* a, i64 threads)
+{
+    const TallReflectors<T> tall(q.order, q.nb, n, threads);
+    if (!tall) return false;
+    const i64 lda = q.lda;
+    run_parallel(n - q.count, [&](i64 j) {
+        std::fill_n(a + (q.count + j) * lda, q.order, T(0));
+        a[(q.count + j) * (lda + 1)] = T(1);
+    });
+    for (i64 number = q.blocks() - 1; number >= 0; --number) {
+        const Slice block = q.block(number);
+        const i64 first = block.first, next = first + block.size;
+        T* const v = a + first * (lda + 1);
+        // The columns behind the block are those of a unit matrix in its rows.
+        core::laset('A', block.size, n - next, T(0), T(0), a + first + next * lda, lda);
+        tall.apply(block, 'N', v, lda, q.tau + first, n - next, a + first + next * lda, lda);
+        tall.replace(block, v, lda);
+        core::laset('A', first, block.size, T(0), T(0), a + first * lda, lda);
+    }
+    return true;
+}
+
 // The first n columns of Q over the reflectors of a QR factorization. The blocks are applied, last one first, to
 // columns of the unit matrix; each turns its own columns of A into such columns before it starts.
 template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, T* work, i64 lwork, i64* info)
@@ -196,7 +236,8 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
         return;
     }
 
-    const bool worth = double(m) * double(n) * double(k) >= least_generated_work;
+    const bool worth = double(m) * double(n) * double(k) >=
+                       (shares_rows(m, k, n, threads) ? least_orthogonal_work : least_generated_work);
     const Crew crew(worth ? threads : 1, blas::work_of<T>(m, n, k) * blas::nanoseconds_per_work);
     const i64 room = tiny || crew.threads() > 1 ? needed : n * nb;
     const Workspace<T> space(work, lwork, room);
@@ -209,6 +250,10 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
     }
 
     const Reflectors<T> q{of_qr, m, k, a, lda, tau};
+    if (shares_rows(m, k, n, crew.threads()) && form_tall(q, n, a, crew.threads())) {
+        *work = work_size<T>(needed);
+        return;
+    }
     T *const t = space.data(), *const vectors = t + k * nb, *const panels = vectors + m * nb;
     run_parallel(q.blocks(), [&](i64 number) { q.form(q.block(number), t); });
 

@@ -57,31 +57,11 @@ template <class T> struct RotationCall {
     // there is no memory for them; nothing has happened then.
     bool apply_packed(i64 first, i64 end) const
     {
-        constexpr i64 width = core::rotation_strip<T>;
-        const core::RotationSequences<T> rotations(blas::is(direct, 'F'), lines(), k, cs, ldcs);
-        const Buffer<T> strip(lines() * width);
+        const Buffer<T> strip(lines() * core::rotation_strip<T>);
         if (!strip) return false;
-        std::fill_n(strip.data(), lines() * width, T(0));
-        for (i64 e = first; e < end; e += width) {
-            const i64 filled = std::min(width, end - e);
-            exchange(e, filled, strip.data(), [](T& packed, T& original) { packed = original; });
-            rotations.apply(strip.data());
-            exchange(e, filled, strip.data(), [](T& packed, T& original) { original = packed; });
-        }
+        core::turn_strips(core::RotationSequences<T>(blas::is(direct, 'F'), lines(), k, cs, ldcs), turns_rows(),
+                          lines(), end - first, at(first), lda, strip.data());
         return true;
-    }
-
-    // Calls move(packed, original) with each element of a strip.
-    template <class Move> void exchange(i64 first, i64 filled, T* strip, const Move& move) const
-    {
-        constexpr i64 width = core::rotation_strip<T>;
-        if (turns_rows()) {
-            for (i64 e = 0; e < filled; ++e)
-                for (i64 i = 0; i < m; ++i) move(strip[i * width + e], at(first + e)[i]);
-        } else {
-            for (i64 i = 0; i < n; ++i)
-                for (i64 e = 0; e < filled; ++e) move(strip[i * width + e], at(first + e)[i * lda]);
-        }
     }
 };
 
