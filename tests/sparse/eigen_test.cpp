@@ -720,6 +720,18 @@ TEST(Eigenvalues, TinySingularValuesBesideAScatteredMatrix)
             }
             expect_lengths(problem, 'S', {tiny.begin(), tiny.begin() + i64(wanted)});
         }
+
+    // Small ones whose columns stand there twice: zeros, which products don't find beside them.
+    Spectrum doubled{scattered, {}, {}};
+    for (double value = 1e-5; value < 1e-2; value *= 1.5) {
+        for (const i64 copy : {0, 1}) {
+            doubled.a.at[{doubled.a.rows, doubled.a.cols + copy}] = 0.6 * value;
+            doubled.a.at[{doubled.a.rows + 1, doubled.a.cols + copy}] = 0.8 * value;
+        }
+        doubled.a.rows += 2;
+        doubled.a.cols += 2;
+    }
+    expect_lengths(doubled, 'S', std::vector<double>(5, 0));
 }
 
 TEST(Eigenvalues, SingularValuesWhoseSquaresLeaveTheRange)

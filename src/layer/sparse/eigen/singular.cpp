@@ -28,12 +28,14 @@ constexpr int most_refinements = 4;
 // operations while a restart uses a number of its basis once.
 constexpr i64 few_restarts = 4, most_restarts_by_products = 2500;
 constexpr double operations_per_number = 40;
+// The steps of conjugate gradients that take the time of one which keeps a basis orthogonal.
+constexpr i64 steps_for_column = 4;
 
 // The inverse of C^T C takes the place of R from so many operations on, which are about a second's. All vectors of tiny
 // values must be found then: what is left has no squares above this one in the inverse.
 constexpr double least_operations_of_dense_r = 2e10, largest_square_of_others = 1e8;
 constexpr i64 most_restarts_by_squares = 30, most_tiny_values = 200, most_steps_by_squares = 100;
-constexpr i64 steps_that_count = 10;
+constexpr i64 steps_that_count = 40;
 // All solves with a dense factor take at least as long as the restarts that use so many numbers of a basis for each of
 // its own. Half of that tells whether products get anywhere. If so, they may take longer.
 constexpr double numbers_per_solved_one = 8, share_that_tells = 0.5, patience = 2;
@@ -128,6 +130,13 @@ private:
         return i64(std::min(restarts, double(most_restarts_by_products)));
     }
 
+    // Likewise, of conjugate gradients for the images of all vectors together. With the inverse of C^T C they are few.
+    i64 affordable_steps()
+    {
+        if (near_inverse()) return count_ * most_steps_by_squares;
+        return std::max(few_restarts, steps_for_column * affordable_restarts()) * request_.basis_size(c_.cols);
+    }
+
     // Whether a factorization takes longer than the restarts that the caller allows.
     bool exceeds_limit() { return affordable_restarts() >= request_.limit; }
 
@@ -187,12 +196,16 @@ private:
                NormalInverse<T>::bytes_for(products) < bytes_for_a_factor();
     }
 
-    // Tiny values have one square, so that only the vectors of all of them together hold those of the smallest.
+    // Tiny values have one square, so that only the vectors of all of them together hold those of the smallest. Of
+    // zeros any will do.
     bool finds_all_by_squares()
     {
         Squares<T> squares(*squares_);
         const TinyValues tiny = count_tiny_values(squares);
-        if (tiny.all - tiny.alike > most_tiny_values && tiny.indistinct >= double(count_)) return false;
+        if (tiny.indistinct >= double(count_)) {
+            if (finds_zeros()) return true;
+            if (tiny.all > most_tiny_values) return false;
+        }
         const i64 outcome = search(squares, spare_digits, 1 / T(4 * shift_of_squares), most_restarts_by_squares);
         find_values();
         if (values_.back() <= T(least_distinct_value)) {
@@ -209,9 +222,33 @@ private:
         return refines(T(least_value_by_products), most_steps_by_squares);
     }
 
-    // Lower bounds. Many that are alike may all be zeros, of which any will do.
+    // What is left of random vectors without all that has an image. False if there are too few.
+    bool finds_zeros()
+    {
+        const OtherImages<T> images(c_, {}, near_inverse());
+        Subspace<T> zeros{c_.cols};
+        Array<T> vector(static_cast<size_t>(c_.cols)), image(static_cast<size_t>(c_.rows));
+        Random random = Random::normal();
+        while (zeros.size() < count_) {
+            random.fill(vector.data(), c_.cols);
+            for (int pass = 0;; ++pass) {
+                zeros.take_from(vector.data());
+                normalize(vector.data(), c_.cols);
+                c_.multiply(vector.data(), image.data());
+                if (length_of(image.data(), c_.rows) <= epsilon<T>) break;
+                i64 steps = most_steps_by_squares;
+                if (pass == most_refinements || !images.take_from(image.data(), vector.data(), steps)) return false;
+            }
+            zeros.add(vector.data());
+        }
+        vectors_ = std::move(zeros.vectors);
+        find_values();
+        return values_.back() <= zero<T>;
+    }
+
+    // Lower bounds.
     struct TinyValues {
-        double all = 0, indistinct = 0, alike = 0;
+        double all = 0, indistinct = 0;
     };
 
     // A random vector has about the same part of every other one, and a few steps of Lanczos tell from below how much
@@ -229,8 +266,7 @@ private:
                 share += std::pow(double(basis.h.schur_vectors()[i * steps_that_count]), 2);
             return share * double(c_.cols);
         };
-        return {count_above(largest_square_of_others), count_above(std::pow(least_distinct_value, -2)),
-                count_above(double(basis.h.value(0)) / 2)};
+        return {count_above(largest_square_of_others), count_above(std::pow(least_distinct_value, -2))};
     }
 
     NormalInverse<T>* near_inverse() { return squares_ ? &*squares_ : nullptr; }
@@ -248,7 +284,8 @@ private:
             for (i64 i = 0; i < request_.count && values_[size_t(i)] < least; ++i) {
                 c_.multiply(vectors_.data() + i * n, image.data());
                 std::ranges::fill(change, T(0));
-                if (!others.take_from(image.data(), change.data(), most_products)) return false;
+                i64 steps = most_products;
+                if (!others.take_from(image.data(), change.data(), steps)) return false;
                 core::axpy(n, T(1), change.data(), 1, vectors_.data() + i * n, 1);
                 largest = std::max(largest, length_of(change.data(), n));
             }
@@ -331,18 +368,25 @@ private:
     {
         const bool by_factor = is_factorized_ && values_[0] < T(least_value_of_image), largest = request_.largest;
         const Array<T> shares = by_factor ? shares_of_images() : Array<T>();
-        // Steps take far less time than those that keep a basis orthogonal.
         const bool by_steps = !by_factor && !largest && values_[0] < T(least_value_of_image);
-        const double restarts = by_steps ? double(std::max(few_restarts, affordable_restarts())) : 0;
-        const i64 most_steps = i64(much_more * restarts) * request_.basis_size(c_.cols);
+        const i64 most_steps = by_steps ? affordable_steps() : 0;
+        i64 steps = most_steps;
         Images<T> images(c_, vectors_, near_inverse());
         const bool found = images.form(values_, largest, [&](T* u, i64 i) {
-            if (!by_factor) return largest || images.others().take_from(u, nullptr, most_steps);
-            factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
-            return true;
+            if (by_factor) factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
+            if (by_factor || largest) return true;
+            // No more than its part of those that are left: so the first one tells whether they are too few.
+            i64 part = steps / (i + 1);
+            steps -= part;
+            const bool taken = images.others().take_from(u, nullptr, part);
+            steps += part;
+            return taken;
         });
         if (!found && !largest && !by_factor) {
-            if (!inverse().fits_into_memory()) return {};
+            const bool fits = inverse().fits_into_memory();
+            // Only now it is known how long a factorization takes.
+            if (affordable_steps() > 2 * most_steps) return other_side(outcome);
+            if (!fits) return {};
             factorized();
             return other_side(outcome);
         }

@@ -22,21 +22,22 @@ public:
     {
     }
 
-    // Takes C x from u, and x from v, so that nothing of these images is left in u. False if that takes more steps.
-    bool take_from(T* u, T* v = nullptr, i64 most = std::numeric_limits<i64>::max()) const
+    // Takes C x from u, and x from v, so that nothing of these images is left in u. False if the steps don't suffice,
+    // which are counted down.
+    bool take_from(T* u, T* v, i64& steps) const
     {
         const i64 m = c_.rows, n = c_.cols;
         const T size = length_of(u, m);
         Array<T> direction(size_t(n), T(0)), image(static_cast<size_t>(m));
         const i64 in_vain = near_inverse_ ? few_steps_in_vain : most_steps_in_vain;
         T length = 1, rest = 1, halved = std::numeric_limits<T>::infinity();
-        for (i64 step = 0, last = in_vain; step < std::min(most, last); ++step) {
+        for (i64 left = in_vain; left > 0 && steps > 0; --left, --steps) {
             Array<T> gradient = gradient_for(u);
             rest = length_of(gradient.data(), n);
             if (rest <= zero<T> * size) break;
             if (rest < halved / 2) {
                 halved = rest;
-                last = step + in_vain;
+                left = in_vain;
             }
             const T before = std::exchange(length, near_inverse_ ? solve_for(gradient) : rest);
             core::scal(n, (length / before) * (length / before), direction.data(), 1);
