@@ -1,4 +1,4 @@
-// Triangular, symmetric and rank-k routines of all sizes, beside the general product.
+// Triangular, symmetric and rank-k routines of all sizes, beside the general product, and their twins for vectors.
 #include <vok/core_blas.h>
 
 #include "layer/blas/threaded.hpp"
@@ -81,6 +81,38 @@ template <class T> void gemmt(benchmark::State& state)
     COMPARE(state, gemmt, 'U', 'N', 'N', n, k, T(1), a.data(), n, b.data(), k, T(0), c.data(), n);
 }
 
+template <class T> void symv(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    const auto a = test::random_values<T>(n * n), x = test::random_values<T>(n);
+    std::vector<T> y(static_cast<size_t>(n));
+    COMPARE(state, symv, 'L', n, T(1), a.data(), n, x.data(), 1, T(0), y.data(), 1);
+}
+
+template <class T> void trmv(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    const auto a = triangle<T>(n);
+    auto x = test::random_values<T>(n);
+    COMPARE(state, trmv, 'L', 'N', 'N', n, a.data(), n, x.data(), 1);
+}
+
+template <class T> void trsv(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    const auto a = triangle<T>(n);
+    auto x = test::random_values<T>(n);
+    COMPARE(state, trsv, 'L', 'N', 'N', n, a.data(), n, x.data(), 1);
+}
+
+template <class T> void syr2(benchmark::State& state)
+{
+    const i64 n = state.range(0);
+    auto a = test::random_values<T>(n * n);
+    const auto x = test::random_values<T>(n), y = test::random_values<T>(n);
+    COMPARE(state, syr2, 'L', n, T(1), x.data(), 1, y.data(), 1, a.data(), n);
+}
+
 void all_sizes(benchmark::internal::Benchmark* b)
 {
     for (const i64 n : {8, 32, 64, 100, 200, 500, 1000, 3000}) b->Args({n, n});
@@ -108,6 +140,16 @@ ALL_TYPES(symm);
 ALL_TYPES(syrk);
 ALL_TYPES(syr2k);
 ALL_TYPES(gemmt);
+
+void orders(benchmark::internal::Benchmark* b)
+{
+    for (const i64 n : {300, 1000, 3000}) b->Arg(n);
+    settings(b);
+}
+BENCHMARK(symv<double>)->Apply(orders);
+BENCHMARK(trmv<double>)->Apply(orders);
+BENCHMARK(trsv<double>)->Apply(orders);
+BENCHMARK(syr2<double>)->Apply(orders);
 
 }  // namespace
 }  // namespace vok::bench

@@ -1,6 +1,7 @@
 // Vector routines against plain loops, on lengths below and above the one that is shared.
 #include <vok/core_blas.h>
 
+#include <array>
 #include <string>
 
 #include "layer/blas/threaded.hpp"
@@ -150,30 +151,37 @@ TEST(Level1, TakesIntegersWith32Bits)
     EXPECT_EQ(y, (std::vector<double>{31, 7, 22, 7, 13}));
 }
 
-// Updates of a whole matrix, of one triangle ('U' or 'L') and of a packed upper triangle ('P') by one or two vectors.
+// Updates of a whole matrix, of one triangle ('U' or 'L') and of a packed triangle ('u' or 'l') by one or two vectors.
 template <class T> class Level2 : public testing::Test {
 protected:
-    static constexpr i64 n = 7;
-    const std::vector<T> x = random_values<T>(n, 1), y = random_values<T>(n, 2);
+    i64 n, incx, incy;
+    std::vector<T> x, y;
 
+    void set_vectors(i64 order, i64 step_x, i64 step_y)
+    {
+        n = order, incx = step_x, incy = step_y;
+        x = random_values<T>(2 * n, 1), y = random_values<T>(2 * n, 2);
+    }
+
+    // added(x_i, x_j, y_i, y_j) is what element (i, j) gains.
     template <class Call, class Added>
     void check(const char* name, const std::string& parts, const Call& call, const Added& added)
     {
         for (const char part : parts) {
-            std::vector<T> a = random_values<T>(n * n, 3), expected;
-            for (i64 i = 0; i < n; ++i) a[size_t(i * (n + 1))] = T(2);
-            const auto before = a;
-            a.clear();
+            const bool packed = part == 'u' || part == 'l', lower = part == 'L' || part == 'l';
+            std::vector<T> before = random_values<T>(n * n, 3), a, expected;
+            for (i64 i = 0; i < n; ++i) before[size_t(i * (n + 1))] = T(2);
             for (i64 j = 0; j < n; ++j)
                 for (i64 i = 0; i < n; ++i) {
-                    const bool updated = part == 'A' || i == j || (part == 'L') == (i > j);
-                    if (part == 'P' && !updated) continue;
+                    const bool updated = part == 'A' || i == j || lower == (i > j);
+                    if (packed && !updated) continue;
                     a.push_back(before[size_t(i + j * n)]);
-                    expected.push_back(a.back() + (updated ? added(i, j) : T(0)));
+                    const T gain = added(at(x, i, n, incx), at(x, j, n, incx), at(y, i, n, incy), at(y, j, n, incy));
+                    expected.push_back(a.back() + (updated ? gain : T(0)));
                 }
-            SCOPED_TRACE(testing::Message() << name << ' ' << part);
-            call(part == 'P' ? 'U' : part, a.data());
-            expect_near(a, expected, tolerance<T>(n));
+            SCOPED_TRACE(testing::Message() << name << ' ' << part << ", order " << n);
+            call(part, a.data());
+            expect_near(a, expected, tolerance<T>(8));
         }
     }
 };
@@ -183,55 +191,62 @@ TYPED_TEST(Level2, UpdatesAddProductsOfVectors)
 {
     using T = TypeParam;
     using R = Real<T>;
-    constexpr i64 n = TestFixture::n;
-    const auto &x = this->x, &y = this->y;
-    const T* const px = x.data();
-    const T* const py = y.data();
     const T alpha = value<T>(0.5, -2);
     const R real = 3;
-    const auto one = [&](i64 i, i64 j) { return real * x[size_t(i)] * conjugate(x[size_t(j)]); };
-    const auto two = [&](i64 i, i64 j) {
-        return alpha * x[size_t(i)] * conjugate(y[size_t(j)]) +
-               conjugate(alpha) * y[size_t(i)] * conjugate(x[size_t(j)]);
+    const auto one = [&](T xi, T xj, T, T) { return real * xi * conjugate(xj); };
+    const auto two = [&](T xi, T xj, T yi, T yj) {
+        return alpha * xi * conjugate(yj) + conjugate(alpha) * yi * conjugate(xj);
     };
-    if constexpr (is_complex<T>) {
-        this->check(
-            "geru", "A", [&](char, T* a) { threaded::geru(n, n, alpha, px, 1, py, 1, a, n); },
-            [&](i64 i, i64 j) { return alpha * x[size_t(i)] * y[size_t(j)]; });
-        this->check(
-            "gerc", "A", [&](char, T* a) { threaded::gerc(n, n, alpha, px, 1, py, 1, a, n); },
-            [&](i64 i, i64 j) { return alpha * x[size_t(i)] * conjugate(y[size_t(j)]); });
-        this->check(
-            "her", "UL", [&](char uplo, T* a) { threaded::her(uplo, n, real, px, 1, a, n); }, one);
-        this->check(
-            "her2", "UL", [&](char uplo, T* a) { threaded::her2(uplo, n, alpha, px, 1, py, 1, a, n); }, two);
-        this->check(
-            "hpr", "P", [&](char uplo, T* a) { threaded::hpr(uplo, n, real, px, 1, a); }, one);
-        this->check(
-            "hpr2", "P", [&](char uplo, T* a) { threaded::hpr2(uplo, n, alpha, px, 1, py, 1, a); }, two);
-    } else {
-        this->check(
-            "syr", "UL", [&](char uplo, T* a) { threaded::syr(uplo, n, real, px, 1, a, n); }, one);
-        this->check(
-            "syr2", "UL", [&](char uplo, T* a) { threaded::syr2(uplo, n, alpha, px, 1, py, 1, a, n); }, two);
-        this->check(
-            "spr", "P", [&](char uplo, T* a) { threaded::spr(uplo, n, real, px, 1, a); }, one);
-        this->check(
-            "spr2", "P", [&](char uplo, T* a) { threaded::spr2(uplo, n, alpha, px, 1, py, 1, a); }, two);
+    for (const auto& [order, step_x, step_y] : {std::array<i64, 3>{7, 1, 1}, {601, 1, 1}, {601, -2, 2}}) {
+        this->set_vectors(order, step_x, step_y);
+        const i64 n = order, incx = step_x, incy = step_y;
+        const T *const x = this->x.data(), *const y = this->y.data();
+        if constexpr (is_complex<T>) {
+            this->check(
+                "geru", "A", [&](char, T* a) { threaded::geru(n, n, alpha, x, incx, y, incy, a, n); },
+                [&](T xi, T, T, T yj) { return alpha * xi * yj; });
+            this->check(
+                "gerc", "A", [&](char, T* a) { threaded::gerc(n, n, alpha, x, incx, y, incy, a, n); },
+                [&](T xi, T, T, T yj) { return alpha * xi * conjugate(yj); });
+            this->check(
+                "her", "UL", [&](char uplo, T* a) { threaded::her(uplo, n, real, x, incx, a, n); }, one);
+            this->check(
+                "her2", "UL", [&](char uplo, T* a) { threaded::her2(uplo, n, alpha, x, incx, y, incy, a, n); }, two);
+            this->check(
+                "hpr", "ul", [&](char uplo, T* a) { threaded::hpr(uplo, n, real, x, incx, a); }, one);
+            this->check(
+                "hpr2", "ul", [&](char uplo, T* a) { threaded::hpr2(uplo, n, alpha, x, incx, y, incy, a); }, two);
+        } else {
+            this->check(
+                "ger", "A", [&](char, T* a) { threaded::ger(n, n, alpha, x, incx, y, incy, a, n); },
+                [&](T xi, T, T, T yj) { return alpha * xi * yj; });
+            this->check(
+                "syr", "UL", [&](char uplo, T* a) { threaded::syr(uplo, n, real, x, incx, a, n); }, one);
+            this->check(
+                "syr2", "UL", [&](char uplo, T* a) { threaded::syr2(uplo, n, alpha, x, incx, y, incy, a, n); }, two);
+            this->check(
+                "spr", "ul", [&](char uplo, T* a) { threaded::spr(uplo, n, real, x, incx, a); }, one);
+            this->check(
+                "spr2", "ul", [&](char uplo, T* a) { threaded::spr2(uplo, n, alpha, x, incx, y, incy, a); }, two);
+        }
     }
 }
 
-// Columns that belong to a zero of y must not meet the infinity in x.
+// Columns that belong to a zero of y must not meet the infinity in x. Of a tall matrix, threads take rows.
 TEST(Level2, RankOneUpdateSkipsZeros)
 {
     const double infinity = std::numeric_limits<double>::infinity();
-    const std::vector<double> x{1, infinity}, y{2, 0, 1};
-    for (const i64 incy : {1, -1}) {
-        std::vector<double> a{1, 1, 2, 2, 3, 3};
-        threaded::ger(2, 3, 10.0, x.data(), 1, y.data(), incy, a.data(), 2);
-        const double first = incy > 0 ? 21 : 11, last = incy > 0 ? 13 : 23;
-        EXPECT_EQ(a, (std::vector<double>{first, infinity, 2, 2, last, infinity}));
-    }
+    for (const i64 m : {2, 70'001})
+        for (const i64 incy : {1, -1}) {
+            std::vector<double> x(size_t(m), 1), y{2, 0, 1}, a(size_t(3 * m), 5), expected = a;
+            x.back() = infinity;
+            for (i64 j = 0; j < 3; ++j)
+                for (i64 i = 0; i < m; ++i)
+                    if (const double entry = at(y, j, 3, incy); entry != 0)
+                        expected[size_t(i + j * m)] += 10 * x[size_t(i)] * entry;
+            threaded::ger(m, 3, 10.0, x.data(), 1, y.data(), incy, a.data(), m);
+            EXPECT_EQ(a, expected);
+        }
 }
 
 }  // namespace

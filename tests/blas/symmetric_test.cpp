@@ -11,7 +11,11 @@ namespace {
 
 template <class T> class Symmetric : public testing::Test {
 protected:
-    void TearDown() override { vok_serv_cbwr_set(0); }
+    void TearDown() override
+    {
+        vok_serv_cbwr_set(0);
+        vok_core_test_fail_allocations_after(-1);
+    }
 
     void check(i64 order, i64 others, T beta)
     {
@@ -24,14 +28,18 @@ protected:
             }
     }
 
-    // symv is symm with a single column.
+    // symv is symm with a single column, or with a single row, whose elements lie apart.
     void check_vector(i64 order, T beta)
     {
-        for (const char uplo : {'L', 'U'})
-            check('L', uplo, order, 1, beta, T(1),
-                  [](char, char uplo, i64 n, i64, T alpha, const T* a, i64 lda, const T* x, i64, T beta, T* y, i64) {
-                      threaded::symv(uplo, n, alpha, a, lda, x, 1, beta, y, 1);
-                  });
+        for (const char side : {'L', 'R'})
+            for (const char uplo : {'L', 'U'})
+                check(side, uplo, order, 1, beta, T(1),
+                      [](char side, char uplo, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i64 ldx, T beta,
+                         T* y, i64 ldy) {
+                          const bool column = side == 'L';
+                          threaded::symv(uplo, column ? m : n, alpha, a, lda, x, column ? 1 : ldx, beta, y,
+                                         column ? 1 : ldy);
+                      });
     }
 
 private:
@@ -71,7 +79,9 @@ TYPED_TEST(Symmetric, AgreesWithFullMatrix)
         const ThreadCap cap(threads);
         for (const auto& [order, others] : shapes) this->check(order, others, value<TypeParam>(2, 1));
         this->check(301, 45, TypeParam(0));
-        if constexpr (!is_complex<TypeParam>) this->check_vector(90, 2);
+        if constexpr (!is_complex<TypeParam>)
+            for (const i64 order : {90, 601})
+                for (const TypeParam beta : {0, 2}) this->check_vector(order, beta);
     }
 }
 
@@ -80,6 +90,13 @@ TYPED_TEST(Symmetric, WorksInStrictMode)
     const ThreadCap cap(8);
     vok_serv_cbwr_set(VOK_CBWR_STRICT);
     for (const auto& [order, others] : shapes) this->check(order, others, TypeParam(1));
+}
+
+TYPED_TEST(Symmetric, VectorsNeedNoWorkspace)
+{
+    const ThreadCap cap(8);
+    vok_core_test_fail_allocations_after(0);
+    if constexpr (!is_complex<TypeParam>) this->check_vector(601, 2);
 }
 
 TYPED_TEST(Symmetric, UnknownLettersChangeNothing)

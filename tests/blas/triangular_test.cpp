@@ -95,21 +95,29 @@ TYPED_TEST(Triangular, MultiplyAndSolveUndoEachOther)
 TYPED_TEST(Triangular, OtherNamesMultiplyAndSolveToo)
 {
     using T = TypeParam;
-    this->for_all_letters(shapes[0], [&](Letters l, const Dense<T>& a, const Dense<T>& x, const Dense<T>& product) {
-        const auto column = [&](const Dense<T>& b) { return std::vector<T>(b.data(), b.data() + a.rows); };
-        if (l.side == 'L') {
-            std::vector<T> b = column(x);
-            threaded::trmv(l.uplo, l.transa, l.diag, a.rows, a.data(), a.ld, b.data(), 1);
-            expect_near(b, column(product), tolerance<T>(a.rows));
-            threaded::trsv(l.uplo, l.transa, l.diag, a.rows, a.data(), a.ld, b.data(), 1);
-            expect_near(b, column(x), tolerance<T>(a.rows));
-        }
-        if constexpr (!is_complex<T>) {
-            Dense<T> b = x;
-            threaded::ptrmm(l.side, l.uplo, l.transa, l.diag, b.rows, b.columns, T(1), a.data(), a.ld, b.data(), b.ld);
-            expect_near(b.values, product.values, tolerance<T>(a.rows));
-        }
-    });
+    for (const Shape& shape : {shapes[0], Shape{"vectors on several threads", 901, 1}})
+        this->for_all_letters(shape, [&](Letters l, const Dense<T>& a, const Dense<T>& x, const Dense<T>& product) {
+            // The first column of b as a vector with gaps.
+            const auto vector = [&](const Dense<T>& b) {
+                return with_entries(Dense<T>(1, a.rows, 1), [&](i64, i64 i) { return b(i, 0); });
+            };
+            for (const i32 threads : thread_counts) {
+                const ThreadCap cap(threads);
+                if (l.side == 'R') break;
+                Dense<T> b = vector(x);
+                threaded::trmv(l.uplo, l.transa, l.diag, a.rows, a.data(), a.ld, b.data(), b.ld);
+                expect_near(b.values, vector(product).values, tolerance<T>(a.rows));
+                b = vector(product);
+                threaded::trsv(l.uplo, l.transa, l.diag, a.rows, a.data(), a.ld, b.data(), b.ld);
+                expect_near(b.values, vector(x).values, tolerance<T>(a.rows));
+            }
+            if constexpr (!is_complex<T>) {
+                Dense<T> b = x;
+                threaded::ptrmm(l.side, l.uplo, l.transa, l.diag, b.rows, b.columns, T(1), a.data(), a.ld, b.data(),
+                                b.ld);
+                expect_near(b.values, product.values, tolerance<T>(a.rows));
+            }
+        });
 }
 
 TYPED_TEST(Triangular, OutOfPlaceAddsToC)

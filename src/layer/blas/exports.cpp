@@ -5,14 +5,15 @@
 #include "layer/blas/gemv.hpp"
 #include "layer/blas/level1.hpp"
 #include "layer/blas/rank_k.hpp"
+#include "layer/blas/rank_one.hpp"
 #include "layer/blas/symmetric.hpp"
+#include "layer/blas/triangle_vector.hpp"
 #include "layer/blas/triangular.hpp"
 
 namespace vok::blas {
 
 // Not threaded: the core's kernels serve as they are.
-using core::amax, core::amin, core::gemm3m, core::gerc, core::geru, core::her, core::her2, core::hpr, core::hpr2,
-    core::ptrmm, core::spr, core::spr2, core::symv, core::syr, core::syr2, core::trmv, core::trsv;
+using core::amax, core::amin, core::gemm3m, core::ptrmm;
 
 // A real matrix times a complex one.
 template <class R>

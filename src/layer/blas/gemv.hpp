@@ -25,6 +25,18 @@ constexpr i64 gemv_shared_from = 200;
 // A matrix of up to this size is taken to lie in the caches.
 constexpr i64 gemv_cached_bytes = 16 << 20;
 
+template <class T> constexpr i64 triangle_bytes(i64 n) { return n * (n + 1) / 2 * i64(sizeof(T)); }
+template <class T> constexpr bool is_small_triangle(i64 n) { return triangle_bytes<T>(n) < gemv_least_bytes; }
+
+// Returns work(pieces), with the number of pieces that suits a call which goes once through so many bytes of a matrix.
+template <class Work> auto share_matrix(i64 bytes, const Work& work)
+{
+    const Crew crew(std::min<i64>(bytes / gemv_least_piece, vok_serv_get_max_threads()),
+                    double(bytes) / gemv_bytes_per_nanosecond, Crew::InARow{});
+    const i64 threads = crew.threads();
+    return work(threads > 1 && bytes / threads >= gemv_halved_from ? 2 * threads : threads);
+}
+
 template <class T> struct VectorProduct {
     char trans;
     i64 m, n;
@@ -95,14 +107,12 @@ void gemv(char trans, i64 m, i64 n, T alpha, const T* a, i64 lda, const T* x, i6
     const auto multiply_here = [&] { core::gemv(trans, m, n, alpha, a, lda, x, incx, beta, y, incy); };
     const i64 bytes = m > 0 && n > 0 ? m * n * i64(sizeof(T)) : 0;
     if (bytes < gemv_least_bytes || !p.fits()) return multiply_here();
-
-    const Crew crew(std::min<i64>(bytes / gemv_least_piece, vok_serv_get_max_threads()),
-                    double(bytes) / gemv_bytes_per_nanosecond, Crew::InARow{});
-    if (crew.threads() == 1) return multiply_here();
-    const i64 pieces = crew.threads() * (bytes / crew.threads() >= gemv_halved_from ? 2 : 1);
-    if (!strictly_reproducible() && read_better_by_depth(p, pieces) && multiply_depth(p, pieces)) return;
-    if (p.length() < gemv_shared_from) return multiply_here();
-    multiply_ranges(p, pieces);
+    share_matrix(bytes, [&](i64 pieces) {
+        if (pieces == 1) return multiply_here();
+        if (!strictly_reproducible() && read_better_by_depth(p, pieces) && multiply_depth(p, pieces)) return;
+        if (p.length() < gemv_shared_from) return multiply_here();
+        multiply_ranges(p, pieces);
+    });
 }
 
 }  // namespace vok::blas

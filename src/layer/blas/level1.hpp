@@ -138,20 +138,4 @@ template <class T> Real<T> nrm2(i64 n, const T* x, i64 incx)
     return slices == 1 ? partial[0] : core::nrm2(slices, partial, 1);
 }
 
-// Rank-1 update. In double precision, columns that meet a zero of y keep their values, whatever x holds.
-template <class T> void ger(i64 m, i64 n, T alpha, const T* x, i64 incx, const T* y, i64 incy, T* a, i64 lda)
-{
-    const T* const first = incy < 0 ? y + (1 - n) * incy : y;
-    const auto skipped = [&] {
-        for (i64 j = 0; j < n; ++j)
-            if (first[j * incy] == T(0)) return true;
-        return false;
-    };
-    const bool fits = m > 0 && n > 0 && incx != 0 && incy != 0 && lda >= m;
-    if (std::is_same_v<T, float> || !fits || alpha == T(0) || !skipped())
-        return core::ger(m, n, alpha, x, incx, y, incy, a, lda);
-    for (i64 j = 0; j < n; ++j)
-        if (const T entry = first[j * incy]; entry != T(0)) core::axpy(m, entry * alpha, x, incx, a + j * lda, 1);
-}
-
 }  // namespace vok::blas
