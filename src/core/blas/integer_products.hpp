@@ -11,7 +11,7 @@
 
 namespace vok::core::integers {
 
-constexpr i64 block_rows = 24;    // of the small operand
+constexpr i64 block_rows = 48;    // of the small operand
 constexpr i64 span = 64;          // of the long operand: positions whose cache lines are used up before they are left
 constexpr i64 block_depth = 240;  // so many products of a 16-bit number and a part of another add up in 32 bits
 
@@ -175,7 +175,8 @@ template <class T> i64 pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset,
     constexpr i64 apart = in_word<T> / 2;  // from the first element of a pair to the second
     constexpr i64 most_steps = block_depth / 2;
     const i64 width = panel_kernel<i32>().width, height = round_up(rows, length_run), columns = parts * rows;
-    alignas(64) i32 pairs[widest_strip * most_steps + beyond], halves[most_parts<T> * block_rows * most_steps + beyond];
+    alignas(64) i32 pairs[round_up(block_rows, length_run) * most_steps + beyond];
+    alignas(64) i32 halves[most_parts<T> * block_rows * most_steps + beyond];
     if (sums) std::fill_n(sums, rows, 0.0);
     i32* next = to;
     for (i64 l = 0; l < depth; l += block_depth) {
@@ -208,17 +209,22 @@ template <class T> i64 pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset,
     return parts;
 }
 
-// sums := 256 * high + low, if all of them fit into 32 bits
+// sums := 256 * high + low. Those outside the range of 32 bits become its ends; false if there are any.
 inline bool join(i64 rows, i64 count, i64 height, const i32* high, i32* sums)
 {
     const i32* const low = high + rows * height;
     i32 lost = 0;
-    for (i64 r = 0; r < rows; ++r)
-        for (i64 i = r * height; i < r * height + count; ++i) {
+    const auto join_some = [&](i64 first, i64 some) {
+        for (i64 i = first; i < first + some; ++i) {
             const i32 upper = high[i] + (low[i] >> 8);  // what the sum has above its last 8 bits
-            lost |= upper ^ (i32(uint32_t(upper) << 8) >> 8);
-            sums[i] = i32((uint32_t(high[i]) << 8) + uint32_t(low[i]));
+            const i32 outside = upper ^ (i32(uint32_t(upper) << 8) >> 8);
+            const i32 sum = i32((uint32_t(high[i]) << 8) + uint32_t(low[i]));
+            sums[i] = outside ? (upper >> 31) ^ std::numeric_limits<i32>::max() : sum;
+            lost |= outside;
         }
+    };
+    if (count == height) join_some(0, rows * height);
+    for (i64 r = 0; r < rows && count < height; ++r) join_some(r * height, count);
     return !lost;
 }
 
@@ -249,7 +255,8 @@ void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> 
                 for (i64 c = 0; c < columns; c += kernel.width)
                     kernel.multiply(steps, pairs, panel + c * steps, count, std::min(kernel.width, columns - c),
                                     sums + c * height);
-                if (depth <= block_depth && !has_extra && (parts == 1 || join(rows, count, height, sums, whole))) {
+                if (depth <= block_depth && !has_extra &&
+                    (parts == 1 || join(rows, count, height, sums, whole) || take.saturates())) {
                     take(i, count, height, parts == 1 ? sums : whole);
                     continue;
                 }
@@ -265,6 +272,7 @@ void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> 
 struct ToColumns {
     const IntegerResult& result;
     i64 first, rows;
+    bool saturates() const { return result.keeps_sums(); }
     template <class Sum> void operator()(i64 i, i64 count, i64 height, const Sum* sums) const
     {
         for (i64 r = 0; r < rows; ++r) result.column(i, first + r, count, sums + r * height);
@@ -276,6 +284,7 @@ struct ToRows {
     const IntegerResult& result;
     i64 first, rows, length;
 
+    bool saturates() const { return result.keeps_sums(); }
     void operator()(i64 j, i64 count, i64 height, const i32* sums) const
     {
         if (result.keeps_sums())
@@ -348,6 +357,18 @@ private:
     }
 };
 
+// Only the sums are wanted, and there are few of them.
+struct ToSums {
+    double* first;
+    i64 rows, row_step, step;
+    bool saturates() const { return false; }
+    template <class Sum> void operator()(i64 i, i64 count, i64 height, const Sum* sums) const
+    {
+        for (i64 r = 0; r < rows; ++r)
+            for (i64 q = 0; q < count; ++q) first[r * row_step + (i + q) * step] = sums[r * height + q];
+    }
+};
+
 template <class X, class Y, class Take>
 bool multiply(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> y, i32 y_offset, i64 depth,
               const Take& take_from)
@@ -370,6 +391,19 @@ bool multiply(i64 m, i64 n, i64 k, Operand<A> a, i32 ao, Operand<B> b, i32 bo, c
     if (m <= n)
         return multiply(n, b, bo, m, a, ao, k, [&](i64 first, i64 rows) { return ToRows{result, first, rows, n}; });
     return multiply(m, a, ao, n, b, bo, k, [&](i64 first, i64 rows) { return ToColumns{result, first, rows}; });
+}
+
+template <class A, class B>
+bool multiply(i64 m, i64 n, i64 k, Operand<A> a, i32 ao, Operand<B> b, i32 bo, const RealResult<double, double>& sums)
+{
+    const auto place = [&](i64 i, i64 j) { return sums.c + i + j * sums.ldc; };
+    if (m <= n)
+        return multiply(n, b, bo, m, a, ao, k, [&](i64 first, i64 rows) {
+            return ToSums{place(first, 0), rows, 1, sums.ldc};
+        });
+    return multiply(m, a, ao, n, b, bo, k, [&](i64 first, i64 rows) {
+        return ToSums{place(0, first), rows, sums.ldc, 1};
+    });
 }
 #else
 template <class... Arguments> bool multiply(const Arguments&...) { return false; }
