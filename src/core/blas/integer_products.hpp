@@ -1,8 +1,9 @@
-// Products of integers in which C has few rows or few columns.
+// Products of integers.
 //
-// One operand is long then and read only once, so it goes through the first-level cache strip by strip: elements that
-// follow each other along the depth become pairs of 16-bit numbers, which one instruction multiplies with those of the
-// small operand and adds up in 32 bits. Offsets are added on the way.
+// The operand on the longer side of C goes through the first-level cache strip by strip: elements that follow each
+// other along the depth become pairs of 16-bit numbers, which one instruction multiplies with those of the small
+// operand and adds up in 32 bits. Offsets are added on the way. Of the small operand, a block of rows is packed at a
+// time.
 #pragma once
 
 #include "core/blas/kept_memory.hpp"
@@ -11,7 +12,8 @@
 
 namespace vok::core::integers {
 
-constexpr i64 block_rows = 48;    // of the small operand
+constexpr i64 block_rows = 48;  // of the small operand, unless they are so deep that they take more than this:
+constexpr i64 most_packed = 16 << 20;
 constexpr i64 span = 64;          // of the long operand: positions whose cache lines are used up before they are left
 constexpr i64 block_depth = 240;  // so many products of a 16-bit number and a part of another add up in 32 bits
 
@@ -40,8 +42,8 @@ template <class T> [[gnu::always_inline]] inline void write_pairs(__m256i words,
     }
 }
 
-constexpr i64 edge = 8;  // of a tile: so many pairs fill a register
-constexpr i64 length_run = 16;
+constexpr i64 edge = 8;         // of a tile: so many pairs fill a register
+constexpr i64 length_run = 16;  // positions that are packed together where they adjoin
 
 // Of `count` rows of a strip whose elements adjoin along the depth. It reads whole runs of 8 rows at a time, and takes
 // what follows the depth as 0.
@@ -104,7 +106,7 @@ void pack_strip(Operand<T> x, i64 i, i64 count, i64 length, i64 l, i64 depth, i6
     T copy[widest_strip * round_up(block_depth, in_run<T>)];
     if (x.step == 1) {
         const i64 wide = round_up(count, length_run), ld = x.depth_step;
-        const i64 spare = (all_depth - l) * ld + length - i - wide;  // elements that follow the run at depth l, and ld
+        const i64 spare = (all_depth - l) * ld + length - i - wide;  // between that run and the end, and ld
         i64 whole = std::clamp<i64>(spare / ld, 0, depth);
         if (whole < depth) whole = whole / in_word<T> * in_word<T>;
         pack_along_length(first, ld, count, whole, offset, height, pairs);
@@ -168,9 +170,9 @@ inline double joined(i64 parts, const i32* sum, i64 apart) { return parts == 1 ?
 
 constexpr i64 beyond = 2 * edge;  // runs may go so far beyond the end of what follows
 
-// Packs the small operand into the kernel's strips, a block of the depth after the other, and returns in how many
-// parts. If `sums` aren't null, they become those of its rows.
-template <class T> i64 pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset, double* sums, i32* to, i64 parts = 1)
+// Packs the small operand into the kernel's strips, a block of the depth after the other. False if it needs more parts.
+// If `sums` aren't null, they become those of its rows.
+template <class T> bool pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset, i64 parts, double* sums, i32* to)
 {
     constexpr i64 apart = in_word<T> / 2;  // from the first element of a pair to the second
     constexpr i64 most_steps = block_depth / 2;
@@ -178,7 +180,6 @@ template <class T> i64 pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset,
     alignas(64) i32 pairs[round_up(block_rows, length_run) * most_steps + beyond];
     alignas(64) i32 halves[most_parts<T> * block_rows * most_steps + beyond];
     if (sums) std::fill_n(sums, rows, 0.0);
-    i32* next = to;
     for (i64 l = 0; l < depth; l += block_depth) {
         const i64 block = std::min(block_depth, depth - l), steps = pairs_of<T>(block);
         pack_strip(y, 0, rows, rows, l, block, depth, offset, height, pairs);
@@ -188,7 +189,7 @@ template <class T> i64 pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset,
             if (parts == 2)
                 split(rows, steps, offset, height, pairs, step = columns, from = halves);
             else if (!add_offset(rows, steps, offset, height, pairs))
-                return pack_small(y, rows, depth, offset, sums, to, 2);
+                return false;
         }
         for (i64 p = block / in_word<T> * apart; p < steps; ++p) {  // what follows the depth is 0
             const i64 q = p / apart * in_word<T> + p % apart;
@@ -203,10 +204,10 @@ template <class T> i64 pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset,
             for (i64 r = 0; r < rows; ++r) sums[r] += joined(parts, of_columns + r, rows);
         }
         for (i64 c = 0; c < columns; c += width)
-            for (i64 p = 0; p < steps; ++p, next += width)
-                for (i64 r = 0; r < width; r += edge) store_run(next + r, load_run(from + p * step + c + r));
+            for (i64 p = 0; p < steps; ++p, to += width)
+                for (i64 r = 0; r < width; r += edge) store_run(to + r, load_run(from + p * step + c + r));
     }
-    return parts;
+    return true;
 }
 
 // sums := 256 * high + low. Those outside the range of 32 bits become its ends; false if there are any.
@@ -238,7 +239,10 @@ void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> 
     // What the offset of x adds, where its elements have no room for it.
     double extra[block_rows] = {};
     const bool has_extra = sizeof(X) == 2 && x_offset;
-    const i64 parts = pack_small(y, rows, depth, y_offset, has_extra ? extra : nullptr, room);
+    double* const row_sums = has_extra ? extra : nullptr;
+    i64 parts = 1;
+    if (!pack_small(y, rows, depth, y_offset, parts, row_sums, room))
+        pack_small(y, rows, depth, y_offset, parts = 2, row_sums, room);
     for (i64 r = 0; r < rows; ++r) extra[r] *= x_offset;
 
     alignas(64) i32 pairs[widest_strip * block_depth / 2];
@@ -357,7 +361,7 @@ private:
     }
 };
 
-// Only the sums are wanted, and there are few of them.
+// Only the sums are wanted, of which there are few.
 struct ToSums {
     double* first;
     i64 rows, row_step, step;
@@ -373,12 +377,13 @@ template <class X, class Y, class Take>
 bool multiply(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> y, i32 y_offset, i64 depth,
               const Take& take_from)
 {
-    const i64 columns = round_up(most_parts<X> * std::min(rows, block_rows), panel_kernel<i32>().width);
-    i32* const room =
-        reinterpret_cast<i32*>(kept_memory((columns * round_up(depth, 4) / 2 + beyond) * i64(sizeof(i32))));
+    const i64 width = panel_kernel<i32>().width, bytes = most_parts<X> * round_up(depth, 4) * i64(sizeof(int16_t));
+    const i64 block = std::clamp(most_packed / bytes / width * width, width, block_rows);
+    const i64 columns = round_up(std::min(rows, block), width);
+    i32* const room = reinterpret_cast<i32*>(kept_memory(columns * bytes + beyond * i64(sizeof(i32))));
     if (!room) return false;
-    for (i64 r = 0; r < rows; r += block_rows) {
-        const i64 count = std::min(block_rows, rows - r);
+    for (i64 r = 0; r < rows; r += block) {
+        const i64 count = std::min(block, rows - r);
         multiply_rows(length, x, x_offset, count, y.from(r, 0), y_offset, depth, room, take_from(r, count));
     }
     return true;

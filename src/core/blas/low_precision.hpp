@@ -120,7 +120,7 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const T* 
 template <class A, class B, class Result>
 void multiply_integers(i64 m, i64 n, i64 k, Operand<A> a, A ao, Operand<B> b, A bo, const Result& result)
 {
-    if (products::is_flat(m, n, k) && integers::multiply(m, n, k, a, ao, b, bo, result)) return;
+    if (products::suits_pairs(m, n, k) && integers::multiply(m, n, k, a, ao, b, bo, result)) return;
     multiply<products::Exact<A>, double>(
         m, n, k, exact_depth<A>, a, [=](A x) { return x + ao; }, b, [=](B x) { return x + bo; }, result);
 }
