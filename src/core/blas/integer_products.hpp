@@ -12,8 +12,8 @@
 
 namespace vok::core::integers {
 
-constexpr i64 block_rows = 48;  // of the small operand, unless they are so deep that they take more than this:
-constexpr i64 most_packed = 16 << 20;
+constexpr i64 block_rows = 48;         // of the small operand, unless they are so deep that they take more than this:
+constexpr i64 most_packed = 16 << 20;  // bytes
 constexpr i64 span = 64;          // of the long operand: positions whose cache lines are used up before they are left
 constexpr i64 block_depth = 240;  // so many products of a 16-bit number and a part of another add up in 32 bits
 
