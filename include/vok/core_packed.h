@@ -26,6 +26,17 @@ extern "C" {
 #include <vok/rows/packed_products.inc>
 #undef VOK_PLAIN_PACKER
 
+/* The bare sums of a product of integers, for the layer to add up parts of the depth. They are stored by columns without
+ * gaps: sums := (op(A) + ao) * (op(B) + bo). */
+#define VOK_SUMS_ARGUMENTS(A, B)                                                                          \
+    letter(transa), letter(transb), size(m), size(n), size(k), in(A, a), size(lda), value(A, ao),         \
+        in(B, b), size(ldb), value(A, bo), out(double, sums)
+#define SCALED(name, T, queries)
+#define SHORT(name, T, queries)
+#define INTEGER(name, A, B, queries)                                                                      \
+    void vok_blas_x##name##_sums(VOK_LIST(REFERENCES, VOK_SUMS_ARGUMENTS(A, B)));
+#include <vok/rows/packed_products.inc>
+
 /* How the core takes part in packed products, for each kind of element: 2 if it packs and multiplies blocks
  * itself (core_blocks.h). The integer products ask as well: 1 means that it has no kernel for them. */
 int32_t vok_blas_get_kernel_api_version(void); /* float and double */

@@ -171,13 +171,15 @@ protected:
         vok_core_test_fail_allocations_after(-1);
     }
 
-    template <class T> static std::vector<T> integers(i64 size, unsigned seed)
+    template <class T> std::vector<T> integers(i64 size, unsigned seed) const
     {
         std::mt19937 bits(seed);
         std::vector<T> values;
-        for (i64 i = 0; i < size; ++i) values.push_back(T(bits()));
+        for (i64 i = 0; i < size; ++i) values.push_back(T(T(bits()) >> unused_bits));
         return values;
     }
+
+    int unused_bits = 0;  // of each integer, at its upper end
 
     void check(const Shape& shape, char transa, char transb, const char* offsetc, float alpha, float beta)
     {
@@ -214,6 +216,7 @@ protected:
             this->check(shape, 'T', 'T', shape.m > 100 ? nullptr : "x", alpha, 1);
             this->check(shape, 'N', 'T', "c", 1, 0);
             this->check(shape, 'T', 'N', "R", 1, 0);
+            this->check(shape, 'N', 'N', "x", 1, 0);
         }
     }
 };
@@ -231,6 +234,20 @@ TYPED_TEST(IntegerGemm, AgreesWithTripleLoop)
     }
     const ThreadCap cap(1);
     this->check({"more than a block", 400, 390, 270}, 'T', 'N', "R", 0.25, 1);
+    const ThreadCap all(8);
+    this->check({"small and deep", 20, 12, 6000}, 'N', 'N', "c", 0x1p-8f, 1);
+    this->check({"one value, deep", 1, 1, 600'000}, 'T', 'T', "F", 0x1p-12f, 0);
+}
+
+TYPED_TEST(IntegerGemm, MultipliesSmallNumbers)
+{
+    const ThreadCap cap(1);
+    this->unused_bits = 8 * sizeof(typename TypeParam::A) - 6;
+    for (const Shape& shape : {Shape{"shallow", 60, 90, 100}, {"deep", 90, 60, 500}})
+        for (const float beta : {0, 1}) {
+            this->check(shape, 'N', 'T', "x", 1, beta);
+            this->check(shape, 'T', 'N', "x", 1, beta);
+        }
 }
 
 TYPED_TEST(IntegerGemm, WorksWithoutMemoryForDoubles)

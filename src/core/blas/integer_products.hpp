@@ -1,8 +1,9 @@
-// Products of integers in which C has few rows or few columns.
+// Products of integers.
 //
-// One operand is long then and read only once, so it goes through the first-level cache strip by strip: elements that
-// follow each other along the depth become pairs of 16-bit numbers, which one instruction multiplies with those of the
-// small operand and adds up in 32 bits. Offsets are added on the way.
+// The operand on the longer side of C goes through the first-level cache strip by strip: elements that follow each
+// other along the depth become pairs of 16-bit numbers, which one instruction multiplies with those of the small
+// operand and adds up in 32 bits. Offsets are added on the way. Of the small operand, a block of rows is packed at a
+// time.
 #pragma once
 
 #include "core/blas/kept_memory.hpp"
@@ -11,7 +12,9 @@
 
 namespace vok::core::integers {
 
-constexpr i64 block_rows = 24;    // of the small operand
+constexpr i64 block_rows = 48;         // of the small operand, unless they are so deep that they take more than this:
+constexpr i64 most_packed = 16 << 20;  // bytes
+constexpr i64 span = 64;          // of the long operand: positions whose cache lines are used up before they are left
 constexpr i64 block_depth = 240;  // so many products of a 16-bit number and a part of another add up in 32 bits
 
 // Where sums of 16-bit numbers might not fit into 32 bits, those of the small operand are split: 256 * high + low.
@@ -39,15 +42,19 @@ template <class T> [[gnu::always_inline]] inline void write_pairs(__m256i words,
     }
 }
 
-// Of a strip whose elements adjoin along the depth. It reads whole runs, and takes what follows the depth as 0.
-template <class T> void pack_along_depth(const T* x, i64 ld, i64 depth, __m256i offset, i64 height, i32* pairs)
+constexpr i64 edge = 8;         // of a tile: so many pairs fill a register
+constexpr i64 length_run = 16;  // positions that are packed together where they adjoin
+
+// Of `count` rows of a strip whose elements adjoin along the depth. It reads whole runs of 8 rows at a time, and takes
+// what follows the depth as 0.
+template <class T>
+void pack_along_depth(const T* x, i64 ld, i64 count, i64 depth, __m256i offset, i64 height, i32* pairs)
 {
-    constexpr i64 edge = 8;
     const i64 words = round_up(depth, in_word<T>) / in_word<T>, step = height * in_word<T> / 2;
     const __m256i places = _mm256_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18, 19, 20,
                                             21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31);
     // So few rows at a time stay in the cache even when their distance puts all of them into the same places of it.
-    for (i64 i = 0; i < height; i += edge)
+    for (i64 i = 0; i < count; i += edge)
         for (i64 q = 0; q < words; q += edge) {
             const i64 bytes = std::min<i64>((depth - q * in_word<T>)*i64(sizeof(T)), 32);
             const __m256i within = _mm256_cmpgt_epi8(_mm256_set1_epi8(char(bytes)), places);
@@ -66,14 +73,15 @@ template <class T> void pack_along_depth(const T* x, i64 ld, i64 depth, __m256i 
         }
 }
 
-// Of a strip whose elements adjoin along its length.
-template <class T> void pack_along_length(const T* x, i64 ld, i64 depth, __m256i offset, i64 height, i32* pairs)
+// Of a strip whose elements adjoin along its length. It reads 16 rows at a time.
+template <class T>
+void pack_along_length(const T* x, i64 ld, i64 count, i64 depth, __m256i offset, i64 height, i32* pairs)
 {
     // Unpacking works in halves of a register. This order makes neighbours of its results.
     const __m256i order = _mm256_setr_epi8(0, 1, 2, 3, 8, 9, 10, 11, -1, -1, -1, -1, -1, -1, -1, -1, 4, 5, 6, 7, 12, 13,
                                            14, 15, -1, -1, -1, -1, -1, -1, -1, -1);
     for (i64 l = 0; l < depth; l += in_word<T>, pairs += height * in_word<T> / 2)
-        for (i64 i = 0; i < height; i += 16) {
+        for (i64 i = 0; i < count; i += length_run) {
             const auto row = [&](i64 r) {
                 const T* const from = x + std::min(l + r, depth - 1) * ld + i;
                 if constexpr (sizeof(T) == 2) return _mm256_permute4x64_epi64(load_run(from), 0xd8);
@@ -87,95 +95,137 @@ template <class T> void pack_along_length(const T* x, i64 ld, i64 depth, __m256i
         }
 }
 
-// Packs a block of the strip at position i, from depth l on. What can't be read in whole runs is copied first.
+// Packs a block of `count` rows of the operand, from position i and depth l on. What can't be read in whole runs, as
+// the operand ends there, is copied first.
 template <class T>
-void pack_strip(Operand<T> x, i64 i, i64 length, i64 l, i64 depth, i64 all_depth, i32 x_offset, i64 height, i32* pairs)
+void pack_strip(Operand<T> x, i64 i, i64 count, i64 length, i64 l, i64 depth, i64 all_depth, i32 x_offset, i64 height,
+                i32* pairs)
 {
     const __m256i offset = _mm256_set1_epi16(int16_t(x_offset));
     const T* const first = x.from(i, l).first;
-    const i64 count = std::min(height, length - i), whole = round_up(depth, in_run<T>);
-    // From the first element of the last run to the end of the operand.
-    const i64 up_to_end = x.step == 1 ? (all_depth - l - depth) * x.depth_step + length - i
-                                      : (length - i - height) * x.step + all_depth - l;
-    if (x.step == 1 && up_to_end >= height) return pack_along_length(first, x.depth_step, depth, offset, height, pairs);
-    if (x.step != 1 && up_to_end >= whole) return pack_along_depth(first, x.step, depth, offset, height, pairs);
-
     T copy[widest_strip * round_up(block_depth, in_run<T>)];
-    std::fill_n(copy, height * whole, T(0));
     if (x.step == 1) {
-        for (i64 q = 0; q < depth; ++q) std::copy_n(first + q * x.depth_step, count, copy + q * height);
-        pack_along_length(copy, height, depth, offset, height, pairs);
+        const i64 wide = round_up(count, length_run), ld = x.depth_step;
+        const i64 spare = (all_depth - l) * ld + length - i - wide;  // between that run and the end, and ld
+        i64 whole = std::clamp<i64>(spare / ld, 0, depth);
+        if (whole < depth) whole = whole / in_word<T> * in_word<T>;
+        pack_along_length(first, ld, count, whole, offset, height, pairs);
+        if (whole == depth) return;
+        for (i64 q = whole; q < depth; ++q) std::copy_n(first + q * ld, count, copy + (q - whole) * wide);
+        pack_along_length(copy, wide, count, depth - whole, offset, height, pairs + whole / 2 * height);
     } else {
-        for (i64 r = 0; r < count; ++r) std::copy_n(first + r * x.step, depth, copy + r * whole);
-        pack_along_depth(copy, whole, depth, offset, height, pairs);
+        const i64 wide = round_up(depth, in_run<T>), missing = std::max<i64>(wide - (all_depth - l), 0);
+        const i64 rows_left = length - i - round_up(missing, x.step) / x.step;
+        const i64 whole = std::clamp<i64>(rows_left, 0, round_up(count, edge)) / edge * edge;
+        pack_along_depth(first, x.step, whole, depth, offset, height, pairs);
+        if (whole >= count) return;
+        for (i64 r = whole; r < count; ++r) std::copy_n(first + r * x.step, depth, copy + (r - whole) * wide);
+        pack_along_depth(copy, wide, count - whole, depth, offset, height, pairs + whole);
     }
 }
 
-// A block of the small operand, as pairs in the kernel's strips. What follows the depth is 0. Those of 8 bits are
-// packed like the long operand first.
-template <class T> void pack_small(Operand<T> y, i64 rows, i64 first, i64 depth, i64 all_depth, i32 offset, i32* to)
+// Adds the offset to pairs of 16-bit numbers. False if one has no room for it, or if a row's products with other 16-bit
+// numbers might not add up in 32 bits.
+inline bool add_offset(i64 rows, i64 steps, i32 offset, i64 height, i32* pairs)
 {
-    constexpr i64 apart = in_word<T> / 2;  // from the first element of a pair to the second
-    const i64 width = panel_kernel<i32>().width, steps = pairs_of<T>(depth), height = round_up(rows, 16);
-    std::fill_n(to, steps * round_up(rows, width), 0);
-    alignas(64) i32 pairs[widest_strip * block_depth / 2];
-    pack_strip(y, 0, rows, first, depth, all_depth, offset, height, pairs);
-    for (i64 c = 0; c < rows; c += width)
-        for (i64 p = 0; p < steps; ++p, to += width) {
-            const i64 l = p / apart * in_word<T> + p % apart, count = std::min(width, height - c);
-            const i32 within = (l < depth ? 0xffff : 0) | (l + apart < depth ? -0x10000 : 0);
-            for (i64 r = 0; r < count; ++r) to[r] = pairs[p * height + c + r] & within;
+    const __m256i places = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
+    for (i64 r = 0; r < rows; r += edge) {
+        __m256i sizes = _mm256_setzero_si256(), largest = sizes;
+        for (i64 p = 0; p < steps; ++p) {
+            i32* const at = pairs + p * height + r;
+            const __m256i numbers = _mm256_adds_epi16(load_run(at), _mm256_set1_epi16(int16_t(offset)));
+            const __m256i size = _mm256_abs_epi16(numbers);
+            store_run(at, numbers);
+            largest = _mm256_max_epu16(largest, size);
+            sizes = _mm256_add_epi32(sizes, _mm256_madd_epi16(size, _mm256_set1_epi16(1)));
         }
-}
-
-// Those of 16 bits may have two parts, of which the high ones are the first rows.
-inline void pack_small(Operand<int16_t> y, i64 rows, i64 depth, i32 offset, i64 parts, i32* to)
-{
-    const i64 width = panel_kernel<i32>().width, steps = pairs_of<int16_t>(depth);
-    std::fill_n(to, steps * round_up(parts * rows, width), 0);
-    const auto place = [=](i64 column) { return to + column / width * width * steps + column % width; };
-    const auto pair = [](i32 first, i32 second) { return i32((uint32_t(second) << 16) | (uint32_t(first) & 0xffff)); };
-    const auto upper = [](i32 value) { return (value + 128) >> 8; };
-    i32 values[block_depth + 1];
-    for (i64 r = 0; r < rows; ++r) {
-        const int16_t* const row = y.from(r, 0).first;
-        for (i64 l = 0; l < depth; ++l) values[l] = row[l * y.depth_step] + offset;
-        values[depth] = 0;
-        i32 *high = place(r), *low = place(rows + r);
-        for (i64 l = 0; l < depth; l += 2, high += width) {
-            const i32 first = values[l], second = values[l + 1];
-            if (parts == 1) {
-                *high = pair(first, second);
-            } else {
-                *high = pair(upper(first), upper(second));
-                *low = pair(first - 256 * upper(first), second - 256 * upper(second));
-                low += width;
-            }
-        }
+        const __m256i too_large = _mm256_or_si256(_mm256_subs_epu16(largest, _mm256_set1_epi16(32766)),
+                                                  _mm256_cmpgt_epi32(sizes, _mm256_set1_epi32(65535)));
+        if (!_mm256_testz_si256(too_large, _mm256_cmpgt_epi32(_mm256_set1_epi32(i32(rows - r)), places))) return false;
     }
-}
-
-// Whether the sum of a block fits into 32 bits for each row, whatever 16-bit numbers it is multiplied with.
-template <class T> bool is_short(Operand<T> y, i64 rows, i64 depth, i32 offset)
-{
-    for (i64 r = 0; r < rows; ++r)
-        for (i64 l = 0, sum = 0; l < depth; ++l) {
-            const i64 value = std::abs(*y.from(r, l).first + offset);
-            sum = (l % block_depth ? sum : 0) + value;
-            if (value > 32767 || sum > 65535) return false;
-        }
     return true;
 }
 
-// sums := 256 * high + low, if all of them fit into 32 bits
-inline bool join(i64 count, const i32* high, const i32* low, i32* sums)
+// Splits 16-bit numbers with their offset: the high parts of all rows come first, and then the low ones.
+inline void split(i64 rows, i64 steps, i32 offset, i64 height, const i32* pairs, i64 columns, i32* parts)
 {
-    i32 lost = 0;
-    for (i64 i = 0; i < count; ++i) {
-        const i32 upper = high[i] + (low[i] >> 8);  // what the sum has above its last 8 bits
-        lost |= upper ^ (i32(uint32_t(upper) << 8) >> 8);
-        sums[i] = i32((uint32_t(high[i]) << 8) + uint32_t(low[i]));
+    const auto upper = [=](__m256i numbers) {
+        return _mm256_srai_epi32(_mm256_add_epi32(numbers, _mm256_set1_epi32(offset + 128)), 8);
+    };
+    for (i64 p = 0; p < steps; ++p, pairs += height, parts += columns) {
+        for (i64 r = 0; r < rows; r += edge) {
+            const __m256i both = load_run(pairs + r), second = upper(_mm256_srai_epi32(both, 16));
+            const __m256i first = upper(_mm256_srai_epi32(_mm256_slli_epi32(both, 16), 16));
+            store_run(parts + r, _mm256_blend_epi16(first, _mm256_slli_epi32(second, 16), 0xaa));
+        }
+        for (i64 r = 0; r < rows; r += edge) {
+            const __m256i both = _mm256_add_epi16(load_run(pairs + r), _mm256_set1_epi16(int16_t(offset)));
+            store_run(parts + rows + r, _mm256_srai_epi16(_mm256_slli_epi16(both, 8), 8));
+        }
     }
+}
+
+// The sum that has two parts, or one.
+inline double joined(i64 parts, const i32* sum, i64 apart) { return parts == 1 ? *sum : 256.0 * *sum + sum[apart]; }
+
+constexpr i64 beyond = 2 * edge;  // runs may go so far beyond the end of what follows
+
+// Packs the small operand into the kernel's strips, a block of the depth after the other. False if it needs more parts.
+// If `sums` aren't null, they become those of its rows.
+template <class T> bool pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset, i64 parts, double* sums, i32* to)
+{
+    constexpr i64 apart = in_word<T> / 2;  // from the first element of a pair to the second
+    constexpr i64 most_steps = block_depth / 2;
+    const i64 width = panel_kernel<i32>().width, height = round_up(rows, length_run), columns = parts * rows;
+    alignas(64) i32 pairs[round_up(block_rows, length_run) * most_steps + beyond];
+    alignas(64) i32 halves[most_parts<T> * block_rows * most_steps + beyond];
+    if (sums) std::fill_n(sums, rows, 0.0);
+    for (i64 l = 0; l < depth; l += block_depth) {
+        const i64 block = std::min(block_depth, depth - l), steps = pairs_of<T>(block);
+        pack_strip(y, 0, rows, rows, l, block, depth, offset, height, pairs);
+        i32* from = pairs;
+        i64 step = height;
+        if constexpr (sizeof(T) == 2) {
+            if (parts == 2)
+                split(rows, steps, offset, height, pairs, step = columns, from = halves);
+            else if (!add_offset(rows, steps, offset, height, pairs))
+                return false;
+        }
+        for (i64 p = block / in_word<T> * apart; p < steps; ++p) {  // what follows the depth is 0
+            const i64 q = p / apart * in_word<T> + p % apart;
+            const i32 within = (q < block ? 0xffff : 0) | (q + apart < block ? -0x10000 : 0);
+            for (i64 c = 0; c < columns; ++c) from[p * step + c] &= within;
+        }
+        if (sums) {
+            i32 of_columns[most_parts<T> * block_rows] = {};
+            for (i64 p = 0; p < steps; ++p)
+                for (i64 c = 0; c < columns; ++c)
+                    of_columns[c] += int16_t(from[p * step + c]) + (from[p * step + c] >> 16);
+            for (i64 r = 0; r < rows; ++r) sums[r] += joined(parts, of_columns + r, rows);
+        }
+        for (i64 c = 0; c < columns; c += width)
+            for (i64 p = 0; p < steps; ++p, to += width)
+                for (i64 r = 0; r < width; r += edge) store_run(to + r, load_run(from + p * step + c + r));
+    }
+    return true;
+}
+
+// sums := 256 * high + low. Those outside the range of 32 bits become its ends; false if there are any.
+inline bool join(i64 rows, i64 count, i64 height, const i32* high, i32* sums)
+{
+    const i32* const low = high + rows * height;
+    i32 lost = 0;
+    const auto join_some = [&](i64 first, i64 some) {
+        for (i64 i = first; i < first + some; ++i) {
+            const i32 upper = high[i] + (low[i] >> 8);  // what the sum has above its last 8 bits
+            const i32 outside = upper ^ (i32(uint32_t(upper) << 8) >> 8);
+            const i32 sum = i32((uint32_t(high[i]) << 8) + uint32_t(low[i]));
+            sums[i] = outside ? (upper >> 31) ^ std::numeric_limits<i32>::max() : sum;
+            lost |= outside;
+        }
+    };
+    if (count == height) join_some(0, rows * height);
+    for (i64 r = 0; r < rows && count < height; ++r) join_some(r * height, count);
     return !lost;
 }
 
@@ -186,59 +236,47 @@ void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> 
                    const Take& take)
 {
     const PanelKernel<i32>& kernel = panel_kernel<i32>();
-    const i64 parts = most_parts<X> == 1 || is_short(y, rows, depth, y_offset) ? 1 : 2;
-    const i64 height = kernel.height, columns = parts * rows, all_columns = round_up(columns, kernel.width);
-    const auto block_at = [=](i64 l) { return room + l / 2 * all_columns; };
-    for (i64 l = 0; l < depth; l += block_depth) {
-        const i64 block = std::min(block_depth, depth - l);
-        if constexpr (most_parts<Y> == 1)
-            pack_small(y, rows, l, block, depth, y_offset, block_at(l));
-        else
-            pack_small(y.from(0, l), rows, block, y_offset, parts, block_at(l));
-    }
-
     // What the offset of x adds, where its elements have no room for it.
     double extra[block_rows] = {};
     const bool has_extra = sizeof(X) == 2 && x_offset;
-    for (i64 r = 0; r < rows && has_extra; ++r)
-        for (i64 l = 0; l < depth; ++l) extra[r] += double(x_offset) * (*y.from(r, l).first + y_offset);
+    double* const row_sums = has_extra ? extra : nullptr;
+    i64 parts = 1;
+    if (!pack_small(y, rows, depth, y_offset, parts, row_sums, room))
+        pack_small(y, rows, depth, y_offset, parts = 2, row_sums, room);
+    for (i64 r = 0; r < rows; ++r) extra[r] *= x_offset;
 
     alignas(64) i32 pairs[widest_strip * block_depth / 2];
-    alignas(64) i32 sums[most_parts<X> * block_rows * widest_strip], joined[block_rows * widest_strip];
-    alignas(64) double totals[block_rows * widest_strip];
-    const i64 size = rows * height;
-    const auto multiply_block = [&](i64 i, i64 l) {
-        const i64 block = std::min(block_depth, depth - l), steps = pairs_of<X>(block);
-        pack_strip(x, i, length, l, block, depth, x_offset, height, pairs);
-        for (i64 c = 0; c < columns; c += kernel.width)
-            kernel.multiply(steps, pairs, block_at(l) + c * steps, height, std::min(kernel.width, columns - c),
-                            sums + c * height);
-    };
-    bool fit = depth <= block_depth && !has_extra;  // once sums don't, the next ones hardly will
-    for (i64 i = 0; i < length; i += height) {
-        const i64 count = std::min(height, length - i);
-        multiply_block(i, 0);
-        fit = fit && (parts == 1 || join(size, sums, sums + size, joined));
-        if (fit) {
-            take(i, count, height, parts == 1 ? sums : joined);
-            continue;
-        }
-        for (i64 l = 0; l < depth; l += block_depth) {
-            if (l) multiply_block(i, l);
-            for (i64 r = 0; r < rows; ++r)
-                for (i64 s = r * height; s < (r + 1) * height; ++s) {
-                    const double sum = parts == 1 ? sums[s] : 256.0 * sums[s] + sums[s + size];
-                    totals[s] = sum + (l ? totals[s] : extra[r]);
+    alignas(64) i32 sums[most_parts<X> * block_rows * widest_strip], whole[block_rows * widest_strip];
+    alignas(64) double totals[block_rows * span];
+    const i64 height = kernel.height, columns = parts * rows, apart = rows * height;
+    for (i64 first = 0; first < length; first += span)
+        for (i64 l = 0; l < depth; l += block_depth)
+            for (i64 i = first; i < std::min(first + span, length); i += height) {
+                const i64 count = std::min(height, length - i);
+                const i64 block = std::min(block_depth, depth - l), steps = pairs_of<X>(block);
+                const i32* const panel = room + l / 2 * round_up(columns, kernel.width);
+                pack_strip(x, i, count, length, l, block, depth, x_offset, height, pairs);
+                for (i64 c = 0; c < columns; c += kernel.width)
+                    kernel.multiply(steps, pairs, panel + c * steps, count, std::min(kernel.width, columns - c),
+                                    sums + c * height);
+                if (depth <= block_depth && !has_extra &&
+                    (parts == 1 || join(rows, count, height, sums, whole) || take.saturates())) {
+                    take(i, count, height, parts == 1 ? sums : whole);
+                    continue;
                 }
-        }
-        take(i, count, height, totals);
-    }
+                double* const total = totals + (i - first) * rows;
+                for (i64 r = 0; r < rows; ++r)
+                    for (i64 s = r * height; s < r * height + count; ++s)
+                        total[s] = joined(parts, sums + s, apart) + (l ? total[s] : extra[r]);
+                if (l + block == depth) take(i, count, height, total);
+            }
 }
 
 // Columns of C are long: each strip goes to its place.
 struct ToColumns {
     const IntegerResult& result;
     i64 first, rows;
+    bool saturates() const { return result.keeps_sums(); }
     template <class Sum> void operator()(i64 i, i64 count, i64 height, const Sum* sums) const
     {
         for (i64 r = 0; r < rows; ++r) result.column(i, first + r, count, sums + r * height);
@@ -250,6 +288,7 @@ struct ToRows {
     const IntegerResult& result;
     i64 first, rows, length;
 
+    bool saturates() const { return result.keeps_sums(); }
     void operator()(i64 j, i64 count, i64 height, const i32* sums) const
     {
         if (result.keeps_sums())
@@ -263,9 +302,7 @@ private:
     template <class Sum> void compute(i64 j, i64 count, i64 height, const Sum* sums) const
     {
         alignas(32) i32 values[block_rows * widest_strip];
-        if (result.beta != 0)
-            for (i64 i = 0; i < count; ++i)
-                for (i64 r = 0; r < rows; ++r) values[r * height + i] = result.c[first + r + (j + i) * result.ldc];
+        if (result.beta != 0) read(j, count, height, values);
         IntegerResult transposed = result;
         transposed.c = values, transposed.ldc = height;
         transposed.offset.first = result.offset.from(first, j);
@@ -274,9 +311,27 @@ private:
         write(j, count, height, values);
     }
 
+    void read(i64 j, i64 count, i64 height, i32* values) const
+    {
+        const __m256i places = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
+        for (i64 r = 0; r < rows; r += edge) {
+            const __m256i within = _mm256_cmpgt_epi32(_mm256_set1_epi32(i32(rows - r)), places);
+            for (i64 i = 0; i < count; i += edge) {
+                trans::Register<i32>::type tile[edge];
+#    pragma GCC unroll 8
+                for (i64 q = 0; q < edge; ++q) {
+                    const i32* const column = result.c + first + (j + std::min(i + q, count - 1)) * result.ldc;
+                    tile[q] = trans::Register<i32>::type(_mm256_maskload_epi32(column + r, within));
+                }
+                trans::transpose_registers(tile);
+#    pragma GCC unroll 8
+                for (i64 q = 0; q < edge; ++q) store_run(values + (r + q) * height + i, __m256i(tile[q]));
+            }
+        }
+    }
+
     void write(i64 j, i64 count, i64 height, const i32* values) const
     {
-        constexpr i64 edge = 8;
         i32 room[widest_strip * block_rows + edge];
         i32* const c = result.c + first + j * result.ldc;
         if (rows == 1) {
@@ -289,7 +344,7 @@ private:
         i32* const to = direct ? c : room;
         const i64 ld = direct ? result.ldc : rows;
         for (i64 r = round_up(rows, edge) - edge; r >= 0; r -= edge)
-            for (i64 i = 0; i < height; i += edge) {
+            for (i64 i = 0; i < count; i += edge) {
                 trans::Register<i32>::type tile[edge];
 #    pragma GCC unroll 8
                 for (i64 q = 0; q < edge; ++q)
@@ -306,15 +361,29 @@ private:
     }
 };
 
+// Only the sums are wanted, of which there are few.
+struct ToSums {
+    double* first;
+    i64 rows, row_step, step;
+    bool saturates() const { return false; }
+    template <class Sum> void operator()(i64 i, i64 count, i64 height, const Sum* sums) const
+    {
+        for (i64 r = 0; r < rows; ++r)
+            for (i64 q = 0; q < count; ++q) first[r * row_step + (i + q) * step] = sums[r * height + q];
+    }
+};
+
 template <class X, class Y, class Take>
 bool multiply(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> y, i32 y_offset, i64 depth,
               const Take& take_from)
 {
-    const i64 columns = round_up(most_parts<X> * std::min(rows, block_rows), panel_kernel<i32>().width);
-    i32* const room = reinterpret_cast<i32*>(kept_memory(columns * round_up(depth, 4) / 2 * i64(sizeof(i32))));
+    const i64 width = panel_kernel<i32>().width, bytes = most_parts<X> * round_up(depth, 4) * i64(sizeof(int16_t));
+    const i64 block = std::clamp(most_packed / bytes / width * width, width, block_rows);
+    const i64 columns = round_up(std::min(rows, block), width);
+    i32* const room = reinterpret_cast<i32*>(kept_memory(columns * bytes + beyond * i64(sizeof(i32))));
     if (!room) return false;
-    for (i64 r = 0; r < rows; r += block_rows) {
-        const i64 count = std::min(block_rows, rows - r);
+    for (i64 r = 0; r < rows; r += block) {
+        const i64 count = std::min(block, rows - r);
         multiply_rows(length, x, x_offset, count, y.from(r, 0), y_offset, depth, room, take_from(r, count));
     }
     return true;
@@ -327,6 +396,19 @@ bool multiply(i64 m, i64 n, i64 k, Operand<A> a, i32 ao, Operand<B> b, i32 bo, c
     if (m <= n)
         return multiply(n, b, bo, m, a, ao, k, [&](i64 first, i64 rows) { return ToRows{result, first, rows, n}; });
     return multiply(m, a, ao, n, b, bo, k, [&](i64 first, i64 rows) { return ToColumns{result, first, rows}; });
+}
+
+template <class A, class B>
+bool multiply(i64 m, i64 n, i64 k, Operand<A> a, i32 ao, Operand<B> b, i32 bo, const RealResult<double, double>& sums)
+{
+    const auto place = [&](i64 i, i64 j) { return sums.c + i + j * sums.ldc; };
+    if (m <= n)
+        return multiply(n, b, bo, m, a, ao, k, [&](i64 first, i64 rows) {
+            return ToSums{place(first, 0), rows, 1, sums.ldc};
+        });
+    return multiply(m, a, ao, n, b, bo, k, [&](i64 first, i64 rows) {
+        return ToSums{place(0, first), rows, sums.ldc, 1};
+    });
 }
 #else
 template <class... Arguments> bool multiply(const Arguments&...) { return false; }

@@ -117,17 +117,28 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const T* 
                            columns_of_b(transb, b, ldb), to_float, result);
 }
 
+template <class A, class B, class Result>
+void multiply_integers(i64 m, i64 n, i64 k, Operand<A> a, A ao, Operand<B> b, A bo, const Result& result)
+{
+    if (products::suits_pairs(m, n, k) && integers::multiply(m, n, k, a, ao, b, bo, result)) return;
+    multiply<products::Exact<A>, double>(
+        m, n, k, exact_depth<A>, a, [=](A x) { return x + ao; }, b, [=](B x) { return x + bo; }, result);
+}
+
 template <class A, class B>
 void gemm(char transa, char transb, const char* offsetc, i64 m, i64 n, i64 k, float alpha, const A* a, i64 lda, A ao,
           const B* b, i64 ldb, A bo, float beta, i32* c, i64 ldc, const i32* co)
 {
-    const IntegerResult result{alpha, beta, c, ldc, ResultOffset(offsetc, co)};
-    const Operand<A> rows = rows_of_a(transa, a, lda);
-    const Operand<B> columns = columns_of_b(transb, b, ldb);
-    if (alpha == 0) k = 0;
-    if (products::is_flat(m, n, k) && integers::multiply(m, n, k, rows, ao, columns, bo, result)) return;
-    multiply<products::Exact<A>, double>(
-        m, n, k, exact_depth<A>, rows, [=](A x) { return x + ao; }, columns, [=](B x) { return x + bo; }, result);
+    multiply_integers(m, n, alpha == 0 ? 0 : k, rows_of_a(transa, a, lda), ao, columns_of_b(transb, b, ldb), bo,
+                      IntegerResult{alpha, beta, c, ldc, ResultOffset(offsetc, co)});
+}
+
+template <class A, class B>
+void sum_products(char transa, char transb, i64 m, i64 n, i64 k, const A* a, i64 lda, A ao, const B* b, i64 ldb, A bo,
+                  double* sums)
+{
+    multiply_integers(m, n, k, rows_of_a(transa, a, lda), ao, columns_of_b(transb, b, ldb), bo,
+                      RealResult<double, double>{1, 0, sums, m});
 }
 
 // y := alpha * op(A) * x + beta * y

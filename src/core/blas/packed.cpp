@@ -55,7 +55,12 @@ extern "C" {
     }
 #define SCALED(name, ...) VOK_PACKING(name)
 #define SHORT(name, ...) VOK_PACKING(name)
-#define INTEGER(name, ...) VOK_PACKING(name)
+#define INTEGER(name, A, B, queries)                                             \
+    VOK_PACKING(name)                                                            \
+    void vok_blas_x##name##_sums(VOK_LIST(REFERENCES, VOK_SUMS_ARGUMENTS(A, B))) \
+    {                                                                            \
+        own::sum_products(VOK_LIST(CONTENTS, VOK_SUMS_ARGUMENTS(A, B)));         \
+    }
 #include <vok/rows/packed_products.inc>
 
 void vok_core_test_set_packed_version(i32 version) { packed_version = version; }

@@ -123,10 +123,12 @@ struct IntegerResult {
         i64 r = 0;
 #ifdef __AVX2__
         if constexpr (std::is_same_v<Given, i32>)
-            if (alpha == 1 && beta == 0) {  // nothing to round
-                const __m256i all = _mm256_set1_epi32(own ? 0 : offset(i, j));
+            if (const bool adds = beta == 1 && !own && shared == 0; alpha == 1 && (beta == 0 || adds)) {
+                // Nothing to round, and one thing to add.
+                const i32* const added = adds ? to : own;
+                const __m256i all = _mm256_set1_epi32(i32(shared));
                 for (; r + 8 <= n; r += 8)
-                    store_run(to + r, saturated_sum(load_run(sums + r), own ? load_run(own + r) : all));
+                    store_run(to + r, saturated_sum(load_run(sums + r), added ? load_run(added + r) : all));
             }
         for (; r + 4 <= n; r += 4) {
             __m256d x = alpha * four_doubles(sums + r) + (own ? four_doubles(own + r) : _mm256_set1_pd(shared));

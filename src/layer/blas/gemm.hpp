@@ -64,12 +64,23 @@ template <class T> bool worth_chunks(const Product<T>& p, i64 threads)
     return side <= longest_side_for_chunks && p.k / threads >= (most_tiles(p.m, p.n) < threads ? least_chunk : side);
 }
 
+constexpr i64 chunks_of(i64 k, i64 threads)
+{
+    const i64 wanted = threads * std::clamp<i64>(k / (long_chunk * threads), 1, most_chunks_per_thread);
+    return ceil_div(k, ceil_div(k, wanted));  // none of them empty
+}
+
+// Calls add(columns) for parts of the n columns that are worth a thread.
+template <class Add> void add_chunks(i64 n, i64 entries, i64 threads, const Add& add)
+{
+    const i64 bands = std::clamp<i64>(entries / least_to_add, 1, threads);
+    run_parallel(bands, [&](i64 band) { add(slice_even(n, bands, band)); });
+}
+
 // False without memory for the workspace; C is untouched then.
 template <class T> bool multiply_chunks(const Product<T>& p, i64 threads)
 {
-    const i64 wanted = threads * std::clamp<i64>(p.k / (long_chunk * threads), 1, most_chunks_per_thread);
-    const i64 pieces = ceil_div(p.k, ceil_div(p.k, wanted));  // none of them empty
-    const i64 size = p.m * p.n;
+    const i64 pieces = chunks_of(p.k, threads), size = p.m * p.n;
     const Buffer<T> partial((pieces - 1) * size, 2048);
     if (!partial.or_warn(routine_name<T>("GEMM").c_str())) return false;
 
@@ -80,9 +91,7 @@ template <class T> bool multiply_chunks(const Product<T>& p, i64 threads)
                    p.b_at(depth.first, 0), p.ldb, first ? p.beta : T(0), first ? p.c : &partial[(piece - 1) * size],
                    first ? p.ldc : p.m);
     });
-    const i64 bands = std::clamp<i64>((pieces - 1) * size / least_to_add, 1, threads);
-    run_parallel(bands, [&](i64 band) {
-        const Slice columns = slice_even(p.n, bands, band);
+    add_chunks(p.n, (pieces - 1) * size, threads, [&](Slice columns) {
         for (i64 j = columns.first; j < columns.first + columns.size; ++j)
             for (i64 other = 0; other < pieces - 1; ++other)
                 for (i64 i = 0; i < p.m; ++i) p.c[i + j * p.ldc] += partial[other * size + i + j * p.m];

@@ -1,4 +1,5 @@
-// Products of short numbers and of integers: C is cut into tiles, and the core's kernel computes each.
+// Products of short numbers and of integers: C is cut into tiles, and the core's kernel computes each. Integers add up
+// exactly, so that their depth may be cut as well.
 #pragma once
 
 #include <vok/core_blas.h>
@@ -8,6 +9,7 @@
 #include "common/letters.hpp"
 #include "core/blas/products.hpp"
 #include "core/blas/results.hpp"
+#include "layer/blas/gemm.hpp"
 #include "layer/blas/tiles.hpp"
 #include "layer/blas/vector.hpp"
 
@@ -106,15 +108,56 @@ template <class A, class B> struct IntegerProduct {
 
 template <class A> constexpr const char* integer_gemm_name = sizeof(A) == 1 ? "GEMM_S8U8S32" : "GEMM_S16S16S32";
 
+// Reading the operands takes longer than multiplying them when C is small.
+template <class A, class B> double chunks_work(const IntegerProduct<A, B>& p)
+{
+    return 2 * work_of<products::Exact<A>>(p.m, p.n, p.k);
+}
+
+// Chunks of k pay when C hasn't a tile for each thread.
+template <class A, class B> bool worth_chunks(const IntegerProduct<A, B>& p)
+{
+    constexpr i64 exact = 1 << 21;  // sums of so many products of 16-bit numbers with their offsets fit into a double
+    const i64 threads = threads_worth(chunks_work(p));
+    return most_tiles(p.m, p.n) < threads && p.k / threads >= least_chunk && (p.k <= exact || !strictly_reproducible());
+}
+
+// False without memory for the sums; C is untouched then.
+template <class A, class B> bool multiply_chunks(const IntegerProduct<A, B>& p, i64 threads)
+{
+    const i64 pieces = chunks_of(p.k, threads), size = p.m * p.n;
+    const Buffer<double> sums(pieces * size, 64);
+    if (!sums) return false;
+
+    run_parallel(pieces, [&](i64 piece) {
+        const Slice depth = slice_ceil(p.k, pieces, piece);
+        const A* const a = p.a + depth.first * (as_stored(p.transa) ? p.lda : 1);
+        const B* const b = p.b + depth.first * (as_stored(p.transb) ? 1 : p.ldb);
+        core::sum_products(p.transa, p.transb, p.m, p.n, depth.size, a, p.lda, p.ao, b, p.ldb, p.bo,
+                           &sums[piece * size]);
+    });
+    add_chunks(p.n, pieces * size, threads, [&](Slice columns) {
+        double* const total = &sums[columns.first * p.m];
+        for (i64 other = 1; other < pieces; ++other)
+            for (i64 i = 0; i < columns.size * p.m; ++i) total[i] += total[other * size + i];
+        const core::IntegerResult result = p.result();
+        for (i64 j = 0; j < columns.size; ++j) result.column(0, columns.first + j, p.m, total + j * p.m);
+    });
+    return true;
+}
+
 template <class A, class B> void multiply_integers(const IntegerProduct<A, B>& p)
 {
     const core::ResultOffset offset(p.offsetc, p.co);
-    for_each_part<products::Exact<A>>(p.m, p.n, p.k, [&](Slice rows, Slice columns) {
+    const auto compute = [&](Slice rows, Slice columns) {
         core::gemm(p.transa, p.transb, p.offsetc, rows.size, columns.size, p.k, p.alpha,
                    row_of_a(p.transa, p.a, p.lda, rows.first), p.lda, p.ao,
                    column_of_b(p.transb, p.b, p.ldb, columns.first), p.ldb, p.bo, p.beta,
                    p.c + rows.first + columns.first * p.ldc, p.ldc, offset.from(rows.first, columns.first));
-    });
+    };
+    if (!worth_chunks(p)) return for_each_part<products::Exact<A>>(p.m, p.n, p.k, compute);
+    const Crew crew = crew_for(chunks_work(p));
+    if (crew.threads() == 1 || !multiply_chunks(p, crew.threads())) compute(Slice{0, p.m}, Slice{0, p.n});
 }
 
 // Without an integer kernel in the core, the operands become doubles, whose products are exact. False when

@@ -169,24 +169,22 @@ template <class T> GivenOperand<T> taken_from_blocks(const GivenOperand<T>& x, b
     return {is_a ? 'N' : 'T', room, extent, x.rows, x.columns, x.offset};
 }
 
-// Integers gain by ordinary matrices where C has few rows or columns, as the long operand is packed on the way then.
-// If only the small one lies in blocks, it is taken from them. False when that isn't so, or when there is no memory.
+// Ordinary matrices of integers are multiplied faster than blocks, so that operands are taken from these where enough
+// rows or columns of C share the work. False where they don't, or when there is no memory.
 template <class P, class Multiply>
-bool multiply_flat(const GivenOperand<typename P::A>& a, const GivenOperand<typename P::B>& b, const Multiply& multiply)
+bool multiply_unpacked(const GivenOperand<typename P::A>& a, const GivenOperand<typename P::B>& b,
+                       const Multiply& multiply)
 {
+    constexpr i64 enough = 32;
     const i64 m = a.rows, n = b.columns, k = a.columns;
-    if (!P::integer || !products::is_flat(m, n, k) || a.is_in_blocks() != (m < n) || b.is_in_blocks() != (n < m))
-        return false;
-    using A = typename P::A;
-    using B = typename P::B;
-    static_assert(sizeof(A) == sizeof(B));
-    const Buffer<A> room(std::min(m, n) * k);
-    if (!room) return false;
+    const bool from_a = a.is_in_blocks(), from_b = b.is_in_blocks();
+    if (!P::integer || (from_a && n < enough) || (from_b && m < enough)) return false;
+    const Buffer<typename P::A> room_a(from_a ? m * k : 1);
+    const Buffer<typename P::B> room_b(from_b ? n * k : 1);
+    if (!room_a || !room_b) return false;
     const vok_block_kernels kernels = block_kernels<P>();
-    if (m < n)
-        multiply(taken_from_blocks(a, true, kernels.height, room.data()), b.matrix(), k);
-    else
-        multiply(a.matrix(), taken_from_blocks(b, false, kernels.width, reinterpret_cast<B*>(room.data())), k);
+    multiply(from_a ? taken_from_blocks(a, true, kernels.height, room_a.data()) : a.matrix(),
+             from_b ? taken_from_blocks(b, false, kernels.width, room_b.data()) : b.matrix(), k);
     return true;
 }
 
@@ -204,7 +202,7 @@ void compute(P, const GivenOperand<typename P::A>& a, const GivenOperand<typenam
         return multiply(no_a, no_b, 0);
     }
     if (!a.is_in_blocks() && !b.is_in_blocks()) return multiply(a.matrix(), b.matrix(), k);
-    if (multiply_flat<P>(a, b, multiply)) return;
+    if (multiply_unpacked<P>(a, b, multiply)) return;
     BlockProduct<P, Result>(a, b, result).compute();
 }
 
