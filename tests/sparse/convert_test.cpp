@@ -367,6 +367,21 @@ TEST(SparseConvertStatus, WrongArguments)
     EXPECT_EQ(api::convert_csr(a.get(), 10, &to), VOK_SPARSE_INTERNAL_ERROR);
 }
 
+// A loop keeps one variable for its results, and each time it still holds the address of the last one.
+TEST(SparseConvertStatus, AVariableServesForOneResultAfterTheOther)
+{
+    std::vector<i32> starts{0, 1, 2}, indices{0, 1};
+    std::vector<double> values{1, 2};
+    Handle<i32>*from, *to = nullptr;
+    for (int round = 0; round < 1000; ++round) {
+        ASSERT_EQ(api::create_csr(as<double>, &from, 0, 2, 2, &starts[0], &starts[1], indices.data(), values.data()),
+                  VOK_SPARSE_SUCCESS);
+        ASSERT_EQ(api::convert_csc(from, VOK_SPARSE_NON_TRANSPOSE, &to), VOK_SPARSE_SUCCESS) << round;
+        api::destroy(from);
+        api::destroy(to);
+    }
+}
+
 // Indices outside the matrix, whatever the source and the result.
 TEST(SparseConvertStatus, IndexOutsideTheMatrix)
 {
