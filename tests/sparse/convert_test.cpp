@@ -231,9 +231,11 @@ template <class I> std::vector<Place> nonzeros(const Handle<I>* matrix)
 }
 
 // A network: most rows short, a few long, the entries listed in no order; large enough for several threads.
-TEST(SparseConvertLarge, IrregularMatrixThroughAllFormatsAndBack)
+class SparseConvertNetwork : public testing::TestWithParam<i32> {};
+
+TEST_P(SparseConvertNetwork, ThroughAllFormatsAndBack)
 {
-    constexpr i32 n = 2400;
+    const i32 n = GetParam();
     std::mt19937 bits(1);
     std::vector<i32> rows, columns;
     for (i32 i = 0; i < n; ++i) {
@@ -268,6 +270,9 @@ TEST(SparseConvertLarge, IrregularMatrixThroughAllFormatsAndBack)
             }
     }
 }
+
+// Fewer lines are written to side by side, more of them in groups.
+INSTANTIATE_TEST_SUITE_P(Orders, SparseConvertNetwork, testing::Values(1920, 2400));
 
 // Memory and time go by the entries: anything as long as a row of this matrix couldn't be had.
 TEST(SparseConvertLarge, BlocksOfAVeryWideMatrix)
