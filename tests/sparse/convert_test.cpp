@@ -231,9 +231,11 @@ template <class I> std::vector<Place> nonzeros(const Handle<I>* matrix)
 }
 
 // A network: most rows short, a few long, the entries listed in no order; large enough for several threads.
-TEST(SparseConvertLarge, IrregularMatrixThroughAllFormatsAndBack)
+class SparseConvertNetwork : public testing::TestWithParam<i32> {};
+
+TEST_P(SparseConvertNetwork, ThroughAllFormatsAndBack)
 {
-    constexpr i32 n = 2400;
+    const i32 n = GetParam();
     std::mt19937 bits(1);
     std::vector<i32> rows, columns;
     for (i32 i = 0; i < n; ++i) {
@@ -268,6 +270,9 @@ TEST(SparseConvertLarge, IrregularMatrixThroughAllFormatsAndBack)
             }
     }
 }
+
+// Fewer lines are written to side by side, more of them in groups.
+INSTANTIATE_TEST_SUITE_P(Orders, SparseConvertNetwork, testing::Values(1920, 2400));
 
 // Memory and time go by the entries: anything as long as a row of this matrix couldn't be had.
 TEST(SparseConvertLarge, BlocksOfAVeryWideMatrix)
@@ -365,6 +370,21 @@ TEST(SparseConvertStatus, WrongArguments)
     EXPECT_EQ(result, std::vector<double>(16, -1));
     a->value_type = 4;
     EXPECT_EQ(api::convert_csr(a.get(), 10, &to), VOK_SPARSE_INTERNAL_ERROR);
+}
+
+// A loop keeps one variable for its results, and each time it still holds the address of the last one.
+TEST(SparseConvertStatus, AVariableServesForOneResultAfterTheOther)
+{
+    std::vector<i32> starts{0, 1, 2}, indices{0, 1};
+    std::vector<double> values{1, 2};
+    Handle<i32>*from, *to = nullptr;
+    for (int round = 0; round < 1000; ++round) {
+        ASSERT_EQ(api::create_csr(as<double>, &from, 0, 2, 2, &starts[0], &starts[1], indices.data(), values.data()),
+                  VOK_SPARSE_SUCCESS);
+        ASSERT_EQ(api::convert_csc(from, VOK_SPARSE_NON_TRANSPOSE, &to), VOK_SPARSE_SUCCESS) << round;
+        api::destroy(from);
+        api::destroy(to);
+    }
 }
 
 // Indices outside the matrix, whatever the source and the result.

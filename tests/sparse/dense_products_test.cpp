@@ -210,7 +210,9 @@ TEST(DenseProducts, ASingleLineNeedsNoLeadingDimension)
 {
     const Stored<double, i32> a({}, 3, 2, untidy(3, 2)), column({}, 2, 1, untidy(2, 1)), row({}, 1, 3, untidy(1, 3));
     double c[3], b[9] = {1, 2, 3, 4, 5, 6, 7, 8, 9};
-    EXPECT_EQ(api::sp2md(as<double>, 10, plain, a.get(), 10, plain, column.get(), 1, 0, c, VOK_SPARSE_COLUMN_MAJOR, 1),
+    const Descr type_only{VOK_SPARSE_GENERAL, 0, 0};
+    EXPECT_EQ(api::sp2md(as<double>, 10, type_only, a.get(), 10, type_only, column.get(), 1, 0, c,
+                         VOK_SPARSE_COLUMN_MAJOR, 1),
               VOK_SPARSE_SUCCESS);
     expect_near(std::vector<double>(c, c + 3), (a.dense() * column.dense()).values, tolerance<double>(9));
     EXPECT_EQ(api::syprd(as<double>, 10, row.get(), b, VOK_SPARSE_ROW_MAJOR, 3, 1, 0, c, VOK_SPARSE_ROW_MAJOR, 0),

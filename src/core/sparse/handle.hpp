@@ -304,6 +304,15 @@ template <class I> struct Handle : CoreAllocated {
     StageData* qr_data = nullptr;
     bool qr_tolerant = false;  // QR looks for dependent columns; a hint, which outlives qr_data
 
+    // Conversions are refused where the variable for the result holds the source. It may still hold a handle that is
+    // gone, so its address waits for many others before a new handle can get it.
+    static void operator delete(void* block)
+    {
+        static constinit std::array<std::atomic<void*>, 256> waiting = {};
+        static constinit std::atomic<size_t> count = 0;
+        vok_serv_free(waiting[count++ % waiting.size()].exchange(block));
+    }
+
     Handle() = default;
     Handle(const Handle&) = delete;
     ~Handle()

@@ -2,7 +2,8 @@
 //
 // Written straight to its place, nearly every entry of a large matrix would miss the cache. So the entries
 // first go to groups of neighbouring lines, each in the order it comes in, and every group is then sorted
-// where it fits into the cache. Entries of one line keep their order. A small matrix fits as it is.
+// where it fits into the cache. Entries of one line keep their order. A small matrix fits as it is, and a few lines can
+// be written to side by side.
 #pragma once
 
 #include <atomic>
@@ -23,14 +24,14 @@ template <class I, class Value> struct Entry {
     Value value;
 };
 
-// Lines 2^shift at a time.
+// Lines 2^shift at a time: single ones where they are few.
 struct Groups {
     i64 count;
     int shift;
 
     Groups(i64 lines, i64 entries) : count(1), shift(0)
     {
-        const i64 wanted = std::clamp<i64>(entries / group_entries, 1, most_groups);
+        const i64 wanted = lines <= most_groups ? lines + 1 : std::clamp<i64>(entries / group_entries, 1, most_groups);
         while ((lines >> shift) >= wanted) ++shift;
         count = (lines >> shift) + 1;
     }
@@ -116,11 +117,11 @@ template <class Value, class I, class Source, class Place>
 i32 distribute(i64 pieces, i64 entries, const Source& source, Extent size, size_t entry_bytes, FormatRecord<I>& to,
                const Place& place)
 {
-    if (pieces == 1 && entries + size.lines < least_grouped)
+    if (pieces == 1 && (entries + size.lines < least_grouped || size.lines <= most_groups))
         return distribute_few<Value>(entries, source, size, entry_bytes, to, place);
     const Groups groups(size.lines, entries);
     const Buffer<i64> next(pieces * groups.count);
-    const Buffer<Entry<I, Value>> grouped(entries);
+    const Buffer<Entry<I, Value>> grouped(groups.shift > 0 ? entries : 0);
     if (!next || !grouped) return VOK_SPARSE_NO_MEMORY;
     if (!count_groups<Value>(pieces, source, size, groups, next.data())) return VOK_SPARSE_INVALID_VALUE;
     // The counts become the places of each piece's next entries.
@@ -134,6 +135,19 @@ i32 distribute(i64 pieces, i64 entries, const Source& source, Extent size, size_
 
     const i32 status = allocate(to, size.lines, entries, entry_bytes);
     if (status != VOK_SPARSE_SUCCESS) return status;
+    if (groups.shift == 0) {
+        for (i64 line = 0; line < size.lines; ++line) to.rows_start[line] = I(bounds[size_t(line)] + to.index_base);
+        run_parallel(pieces, [&](i64 piece) {
+            i64* const own = &next[piece * groups.count];
+            I* const indices = to.col_indx;
+            source(piece, [&, base = to.index_base](i64 line, i64 index, const Value& value) {
+                const i64 at = own[line]++;
+                indices[at] = I(index + base);
+                place(at, value);
+            });
+        });
+        return VOK_SPARSE_SUCCESS;
+    }
     run_parallel(pieces, [&](i64 piece) {
         i64* own = &next[piece * groups.count];
         source(piece, [&](i64 line, i64 index, const Value& value) {

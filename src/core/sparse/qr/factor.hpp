@@ -121,8 +121,8 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
     return tolerances;
 }
 
-// One thread's buffers. For each front it assembles, factors, passes on and keeps. It allocates only what dead pivots
-// make necessary, and throws std::bad_alloc then.
+// One thread's buffers. For each front it assembles, factors, passes on and keeps. They grow with the fronts that the
+// thread gets, and std::bad_alloc is thrown where they can't.
 template <class T> class FrontWorker {
 public:
     FrontWorker(Factor<T>& factor, const T* values, Tolerances<T>& tolerances, T* store)
@@ -131,9 +131,7 @@ public:
           layout_(factor.layout),
           values_(values),
           tolerances_(tolerances),
-          store_(store),
-          matrix_(layout_.largest_front),
-          work_(panel_work(layout_.most_rows, layout_.most_columns))
+          store_(store)
     {
     }
 
@@ -184,8 +182,8 @@ public:
         const i64* const labels = factor_.shapes[f].labels;
         const Dependence<T> dependence{samples_of(front), tolerances_.least};
         i64* const pivot_row = &factor_.pivot_row[front.first];
-        PanelStep<T> step(matrix_.data(), front.width, pitch_of(front), stair, work_.data());
         const i64 rows = factor_.shapes[f].rows;
+        PanelStep<T> step(matrix_.data(), front.width, pitch_of(front), stair, &matrix_[numbers_of(front, rows)]);
         i64 kept = 0;
         const auto run = [&](const Panel& panel, bool tolerant) {
             const i64 live =
@@ -244,6 +242,12 @@ public:
     }
 
 private:
+    // So many stand before what a PanelStep works in.
+    static i64 numbers_of(const Front& front, i64 rows)
+    {
+        return ceil_div(rows * pitch_of(front), strip_unit) * strip_unit;
+    }
+
     i64* stair_of(const Front& front) const { return &factor_.stairs[front.list]; }
 
     bool is_tolerant() const { return !tolerances_.z.empty(); }
@@ -291,11 +295,22 @@ private:
         shape.rows = rows;
         shape.labels = factor_.labels.data() + layout_.places[f].labels;
         shape.panels = factor_.reflectors.data() + layout_.places[f].reflectors;
+        const Front& front = tree_.fronts[f];
+        fit_matrix(numbers_of(front, rows) + panel_work(rows, front.width));
         if (rows <= layout_.room(f).labels) return;
         factor_.excess(f).labels.resize(rows);
         shape.labels = shape.excess->labels.data();
-        enlarge(matrix_, 0, rows * pitch_of(tree_.fronts[f]));
-        enlarge(work_, 0, panel_work(rows, tree_.fronts[f].width));
+    }
+
+    // Most threads get small fronts only. If each had room for the largest one, the C library would hand all that back
+    // to the system after every factorization, and fresh pages are dear.
+    void fit_matrix(i64 size)
+    {
+        if (size <= i64(matrix_.size())) return;
+        const i64 largest = layout_.largest_front + strip_unit + panel_work(layout_.most_rows, layout_.most_columns);
+        if (size > largest) return enlarge(matrix_, 0, size);
+        matrix_ = Array<T>();
+        matrix_.resize(size <= batch_numbers ? std::min(batch_numbers, largest) : largest);
     }
 
     // Keeps the first `kept` numbers. The next front is often a little larger still.
@@ -334,7 +349,7 @@ private:
     const T* const values_;
     Tolerances<T>& tolerances_;
     T* const store_;  // of all contributions
-    Array<T> matrix_, work_, panels_, spare_;
+    Array<T> matrix_, panels_, spare_;
 };
 
 // Calls visit(panel, kept) for each panel of a front.

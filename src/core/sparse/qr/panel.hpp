@@ -24,7 +24,9 @@ static_assert(pivot_panel <= widest_strip && contribution_panel <= widest_strip)
 constexpr i64 least_blocked_width = 8, least_blocked_columns = 24;
 
 // A higher panel is factored in a copy: its rows lie too far apart for the caches, and each reflector visits them all.
+// But a narrow front has hardly more than the panel.
 constexpr i64 highest_in_place = 2048;
+constexpr bool needs_copy(i64 rows, i64 columns) { return rows > highest_in_place && columns > widest_strip; }
 
 // A column can have millions of rows, and one accumulator for all of them loses most digits of single precision. So
 // only so many terms, or rows of a matrix product, are added in one go, and longer sums are those of their halves.
@@ -118,7 +120,7 @@ template <class Body> auto with_strip(i64 columns, const Body& body)
 constexpr i64 panel_work(i64 rows, i64 columns)
 {
     const i64 halvings = std::bit_width(size_t(std::max<i64>(rows - 1, 0) / longest_product));
-    return std::max(rows * (1 + strip_for(columns)), (1 + halvings) * widest_strip * columns);
+    return std::max(rows * (needs_copy(rows, columns) ? 1 + widest_strip : 1), (1 + halvings) * widest_strip * columns);
 }
 
 // Factors one panel of a front and updates the columns behind it.
@@ -162,7 +164,7 @@ private:
 
     template <i64 width> i64 factor(const Panel& panel, const Dependence<T>* dependence)
     {
-        if (panel.height <= highest_in_place) return factor_strip<width>(panel, dependence, corner(panel), pitch_);
+        if (!needs_copy(panel.height, columns_)) return factor_strip<width>(panel, dependence, corner(panel), pitch_);
         T* const copy = work_ + panel.height;
         for (i64 i = 0; i < panel.height; ++i) std::copy_n(corner(panel) + i * pitch_, width, copy + i * width);
         const i64 live = factor_strip<width>(panel, dependence, copy, width);

@@ -86,7 +86,7 @@ i32 prepare_factor(Handle<I>*& a, i32 operation, uint32_t value_type, std::uniqu
 
 constexpr bool is_plain(const Descr& descr)
 {
-    return descr.type == VOK_SPARSE_GENERAL && descr.diag == VOK_SPARSE_NON_UNIT;
+    return descr.type == VOK_SPARSE_GENERAL && descr.diag != VOK_SPARSE_UNIT;
 }
 
 template <class T, class I>
