@@ -21,6 +21,11 @@ template <class T> struct Matrices {
         const i64 length = rows < 1 || columns < 1 ? 0 : rows + (columns - 1) * ld;
         return {reinterpret_cast<const char*>(first), reinterpret_cast<const char*>(last + length), written};
     }
+    Span column(i64 i, i64 j, bool written) const
+    {
+        const T* const begin = each[i] + j * ld;
+        return {reinterpret_cast<const char*>(begin), reinterpret_cast<const char*>(begin + rows), written};
+    }
 };
 
 inline bool meet(const Span& x, const Span& y) { return x.begin < y.end && y.begin < x.end; }
@@ -72,6 +77,14 @@ inline bool untangle(Span* spans, i64 count, i64 columns, i64 column_bytes)
     return true;
 }
 
+// Whether an operand of some operations needs a look: no other one is written, and most lie far from that.
+template <class T>
+bool counts(const Matrices<T>& operand, const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size)
+{
+    const Slice all{first, size};
+    return &operand == &matrices[0] || meet(operand.around(all, false), matrices[0].around(all, true));
+}
+
 // The same as pieces_lie_apart for each operation by itself, in whatever order they lie.
 template <class T> bool all_lie_apart(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size)
 {
@@ -81,19 +94,42 @@ template <class T> bool all_lie_apart(const std::array<Matrices<T>, 3>& matrices
     i64 count = 0;
     bool blocks = true;
     for (const Matrices<T>& m : matrices) {
-        const bool written = &m == &target;
-        if (!written && !meet(m.around({first, size}, false), target.around({first, size}, true))) continue;
+        if (!counts(m, matrices, first, size)) continue;
         blocks = blocks && m.ld == target.ld && m.columns == target.columns;
-        for (i64 i = first; i < first + size; ++i) spans[count++] = m.around({i, 1}, written);
+        for (i64 i = first; i < first + size; ++i) spans[count++] = m.around({i, 1}, &m == &target);
     }
     if (blocks) untangle(spans.data(), count, target.columns, target.ld * i64(sizeof(T)));
     return apart(spans.data(), count);
 }
 
+// The same for each column of each matrix. It takes longer, but finds blocks of larger matrices apart wherever they
+// stand.
+template <class T> bool columns_lie_apart(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size)
+{
+    constexpr i64 most_columns = 1 << 21, least_columns = 1 << 12;
+    std::array<i64, 3> columns_of = {};
+    for (size_t i = 0; i < 3; ++i)
+        if (counts(matrices[i], matrices, first, size)) columns_of[i] = std::max<i64>(matrices[i].columns, 0);
+    const i64 columns = columns_of[0] + columns_of[1] + columns_of[2];
+    if (columns > most_columns / size) return false;
+    const Buffer<Span> spans(size * columns);
+    if (!spans) return false;
+    const i64 slices = runners_for(size * columns / least_columns);
+    run_parallel(slices, [&](i64 slice) {
+        const Slice s = slice_even(size, slices, slice);
+        Span* next = spans.data() + s.first * columns;
+        for (i64 i = s.first; i < s.first + s.size; ++i)
+            for (size_t k = 0; k < 3; ++k)
+                for (i64 j = 0; j < columns_of[k]; ++j) *next++ = matrices[k].column(first + i, j, k == 0);
+    });
+    return apart(spans.data(), size * columns);
+}
+
 // Whether those pieces can run at the same time.
 template <class T> bool side_by_side(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size, i64 pieces)
 {
-    return pieces_lie_apart(matrices, first, size, pieces) || all_lie_apart(matrices, first, size);
+    return pieces_lie_apart(matrices, first, size, pieces) || all_lie_apart(matrices, first, size) ||
+           columns_lie_apart(matrices, first, size);
 }
 
 }  // namespace vok::blas

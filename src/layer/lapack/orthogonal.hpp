@@ -130,7 +130,8 @@ void apply_reflectors(Reflectors<T> q, bool left, bool transposed, T* c, i64 ldc
 {
     q.nb = std::min(q.count, reflectors_per_block);
     const bool of_qr = q.storage.forward && q.storage.columns;
-    if (left && of_qr && across > 1 && shares_rows(q.order, q.count, across, threads) &&
+    const bool pays = across > 1 && across >= std::min(q.count, blocks_pay_from);
+    if (left && of_qr && pays && shares_rows(q.order, q.count, across, threads) &&
         apply_to_tall(q, transposed, c, ldc, across, threads))
         return;
     if (across < blocks_pay_from) return apply_singly(q, left, transposed, c, ldc, across, work);

@@ -179,24 +179,31 @@ private:
 
     void finish_by_all_means(std::span<const i64> hard, const SystemParts<T>& parts, T* x, const T* b, Refined& result)
     {
-        const auto with_faithful_factor = [&](auto visit) { return system_.with_faithful_factor(visit); };
-        const bool defeats_gmres = finish(hard.first(1), parts, true, x, b, result);
+        const auto try_faithful_factor = [&] {
+            return try_again(parts, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
+        };
+        // A matrix in one part that defeats GMRES for one of them defeats it for all.
+        const bool tries_gmres = !finish(hard.first(1), parts, true, x, b, result) || parts.count() > 1;
         Array<i64> others(hard.begin() + 1, hard.end());
-        // GMRES takes many solves for each of them. Where it leaves doubt about the first, another factor had better
-        // try them before.
+        std::optional<Trial> trial;
+        // It takes many solves for each of them. Where it leaves doubt about the first, another factor had better try
+        // them before.
         if (!columns_[hard[0]].is_sure) {
-            for (const i64 c : others) columns_[c].is_sure = false;
-            solve_again(others, Accept::sure, parts, x, b, result, with_faithful_factor);
+            for (const i64 c : others) {
+                columns_[c].is_sure = false;
+                columns_[c].status = status::singular;
+            }
+            trial = try_faithful_factor();
+            take(*trial, true, x);
             std::erase_if(others, [&](i64 c) { return columns_[c].is_sure; });
         }
-        // A matrix that defeats it for one of them defeats it for all.
-        finish(others, parts, !defeats_gmres, x, b, result);
+        finish(others, parts, tries_gmres, x, b, result);
 
         // Most often, the first of the two is enough, and takes less time.
-        solve_for_those_in_doubt(parts, x, b, result, with_faithful_factor);
+        take(trial ? *trial : try_faithful_factor(), false, x);
         const bool is_refused = std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
-        solve_for_those_in_doubt(parts, x, b, result,
-                                 [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); });
+        take(try_again(parts, b, result, [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); }),
+             false, x);
     }
 
     // Returns whether one of them has defeated GMRES.
@@ -228,52 +235,64 @@ private:
         return defeated_gmres;
     }
 
-    using WithFactor = FunctionRef<i32(typename MeasuredSystem<T>::Visit)>;
+    bool is_in_doubt(i64 c) const { return !columns_[c].is_sure && has_solution(columns_[c].status); }
 
-    // If something keeps another factor from it, nobody knows whether their solutions are good.
-    void solve_for_those_in_doubt(const SystemParts<T>& parts, T* x, const T* b, Refined& result,
-                                  WithFactor with_other_factor)
-    {
+    // What another factor finds for the columns in doubt.
+    struct Trial {
         Array<i64> chosen;
-        for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (!columns_[c].is_sure && has_solution(columns_[c].status)) chosen.push_back(c);
-        const i32 solved = solve_again(chosen, Accept::better, parts, x, b, result, with_other_factor);
-        if (has_solution(solved)) return;
-        for (const i64 c : chosen) columns_[c].status = solved;
-    }
+        Array<T> x;
+        Array<Column> columns;
+        i32 status = status::ok;
+    };
 
-    enum class Accept { better, sure };
-
-    i32 solve_again(const Array<i64>& chosen, Accept accept, const SystemParts<T>& parts, T* x, const T* b,
-                    Refined& result, WithFactor with_other_factor)
+    Trial try_again(const SystemParts<T>& parts, const T* b, Refined& result,
+                    FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
     {
-        if (chosen.empty()) return status::ok;
-        return status_of([&] {
-            const i64 count = std::ssize(chosen);
-            Array<T> own_b(count * n_), own_x(own_b.size());
-            for (i64 k = 0; k < count; ++k) std::copy_n(b + chosen[k] * n_, n_, own_b.begin() + k * n_);
+        Trial trial;
+        for (i64 c = 0; c < std::ssize(columns_); ++c)
+            if (is_in_doubt(c)) trial.chosen.push_back(c);
+        if (trial.chosen.empty()) return trial;
+        trial.status = status_of([&] {
+            const i64 count = std::ssize(trial.chosen);
+            Array<T> own_b(count * n_);
+            trial.x.resize(own_b.size());
+            for (i64 k = 0; k < count; ++k) std::copy_n(b + trial.chosen[k] * n_, n_, own_b.begin() + k * n_);
             return with_other_factor([&](MeasuredSystem<T>& system) {
-                if (const i32 failure = system.correct(count, own_b.data(), own_x.data()); failure != status::ok)
+                if (const i32 failure = system.correct(count, own_b.data(), trial.x.data()); failure != status::ok)
                     return failure;
                 JudgedRefinement refinement(system, count, rule_, &parts);
-                const Refined refined = refinement.run(own_x.data(), own_b.data());
+                const Refined refined = refinement.run(trial.x.data(), own_b.data());
                 result.steps += refined.steps;
                 hard_bytes_ += refinement.vector_bytes();
                 if (!has_solution(refined.status)) return refined.status;
-                for (i64 k = 0; k < count; ++k) {
-                    Column& first = columns_[chosen[k]];
-                    const Column& second = refinement.columns_[k];
-                    if (second.status != status::ok || (accept == Accept::sure && !second.is_sure)) continue;
-                    if (accept == Accept::better && first.status == status::ok && first.now.error < second.now.error) {
-                        first.is_sure = second.is_sure;
-                        continue;
-                    }
-                    first = second;
-                    std::copy_n(own_x.begin() + k * n_, n_, x + chosen[k] * n_);
-                }
+                trial.columns = std::move(refinement.columns_);
                 return status::ok;
             });
         });
+        return trial;
+    }
+
+    // Takes what is better than before. If something kept the other factor from its work, nobody knows whether the
+    // solutions in doubt are good.
+    void take(const Trial& trial, bool only_sure, T* x)
+    {
+        for (i64 k = 0; k < std::ssize(trial.chosen); ++k) {
+            const i64 c = trial.chosen[k];
+            Column& first = columns_[c];
+            if (!is_in_doubt(c)) continue;
+            if (trial.columns.empty()) {
+                if (!only_sure && !has_solution(trial.status)) first.status = trial.status;
+                continue;
+            }
+            const Column& second = trial.columns[k];
+            if (second.status != status::ok || (only_sure && !second.is_sure)) continue;
+            if (first.status == status::ok && first.now.error < second.now.error) {
+                first.is_sure = second.is_sure;
+                continue;
+            }
+            first = second;
+            std::copy_n(trial.x.begin() + k * n_, n_, x + c * n_);
+        }
     }
 
     MeasuredSystem<T>& system_;
