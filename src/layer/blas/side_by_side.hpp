@@ -92,7 +92,7 @@ template <class T> bool all_lie_apart(const std::array<Matrices<T>, 3>& matrices
     const Buffer<Span> spans(size * 3);
     if (!spans) return false;
     i64 count = 0;
-    bool blocks = true;
+    bool blocks = target.ld <= INT32_MAX;  // else the bytes of a band may be more than an integer holds
     for (const Matrices<T>& m : matrices) {
         if (!counts(m, matrices, first, size)) continue;
         blocks = blocks && m.ld == target.ld && m.columns == target.columns;
@@ -100,6 +100,15 @@ template <class T> bool all_lie_apart(const std::array<Matrices<T>, 3>& matrices
     }
     if (blocks) untangle(spans.data(), count, target.columns, target.ld * i64(sizeof(T)));
     return apart(spans.data(), count);
+}
+
+// Most results that several operations add to show it here.
+template <class T> bool first_columns_lie_apart(const Matrices<T>& target, i64 first, i64 size)
+{
+    const Buffer<Span> spans(size);
+    if (!spans) return false;
+    for (i64 i = 0; i < size; ++i) spans[i] = target.column(first + i, 0, true);
+    return apart(spans.data(), size);
 }
 
 // The same for each column of each matrix. It takes longer, but finds blocks of larger matrices apart wherever they
@@ -111,7 +120,8 @@ template <class T> bool columns_lie_apart(const std::array<Matrices<T>, 3>& matr
     for (size_t i = 0; i < 3; ++i)
         if (counts(matrices[i], matrices, first, size)) columns_of[i] = std::max<i64>(matrices[i].columns, 0);
     const i64 columns = columns_of[0] + columns_of[1] + columns_of[2];
-    if (columns > most_columns / size) return false;
+    const bool has_gaps = matrices[0].ld > matrices[0].rows && matrices[0].columns > 1;
+    if (!has_gaps || columns > most_columns / size || !first_columns_lie_apart(matrices[0], first, size)) return false;
     const Buffer<Span> spans(size * columns);
     if (!spans) return false;
     const i64 slices = runners_for(size * columns / least_columns);
