@@ -25,7 +25,6 @@ public:
         bool is_sure = true;  // else another factor should be asked
         i64 steps = 0;
         double error = 0;
-        bool defeated_gmres = false;  // which found no solution in as many steps as a cycle has
     };
 
     // A factor without replaced pivots leaves so little that the rounding errors of plain sums over long rows would
@@ -62,7 +61,6 @@ public:
         const bool is_solved = is_solution(b);
         outcome.is_sure =
             is_solved && (system_.is_faithful ? answers_well_ && error_ <= limits_.sure : judge_by_rows(b, false));
-        outcome.defeated_gmres = !is_solved && outcome.steps >= Gmres<T>::most_steps;
         if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
     }

@@ -182,12 +182,11 @@ private:
         const auto try_faithful_factor = [&] {
             return try_again(parts, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
         };
-        // A matrix in one part that defeats GMRES for one of them defeats it for all.
-        const bool tries_gmres = !finish(hard.first(1), parts, true, x, b, result) || parts.count() > 1;
+        finish(hard.first(1), parts, true, x, b, result);
         Array<i64> others(hard.begin() + 1, hard.end());
         std::optional<Trial> trial;
-        // It takes many solves for each of them. Where it leaves doubt about the first, another factor had better try
-        // them before.
+        // GMRES takes many solves for each of them. Where it leaves doubt about the first, another factor had better
+        // try them before.
         if (!columns_[hard[0]].is_sure) {
             for (const i64 c : others) {
                 columns_[c].is_sure = false;
@@ -197,7 +196,7 @@ private:
             take(*trial, true, x);
             std::erase_if(others, [&](i64 c) { return columns_[c].is_sure; });
         }
-        finish(others, parts, tries_gmres, x, b, result);
+        finish(others, parts, true, x, b, result);
 
         // Most often, the first of the two is enough, and takes less time.
         take(trial ? *trial : try_faithful_factor(), false, x);
@@ -206,8 +205,7 @@ private:
              false, x);
     }
 
-    // Returns whether one of them has defeated GMRES.
-    bool finish(std::span<const i64> hard, const SystemParts<T>& parts, bool tries_gmres, T* x, const T* b,
+    void finish(std::span<const i64> hard, const SystemParts<T>& parts, bool tries_gmres, T* x, const T* b,
                 Refined& result)
     {
         using Hard = HardColumn<T>;
@@ -222,17 +220,14 @@ private:
         for (const auto& used : workspace) bytes += used ? used->vector_bytes() : 0;
         hard_bytes_ = std::max(hard_bytes_, bytes);
 
-        bool defeated_gmres = false;
         for (i64 k = 0; k < count; ++k) {
             Column& column = columns_[hard[k]];
             column.now.error = outcomes[k].error;
             column.status = outcomes[k].status;
             column.is_sure = outcomes[k].is_sure;
             most_steps = std::max(most_steps, outcomes[k].steps);
-            defeated_gmres |= outcomes[k].defeated_gmres;
         }
         result.steps += most_steps;
-        return defeated_gmres;
     }
 
     bool is_in_doubt(i64 c) const { return !columns_[c].is_sure && has_solution(columns_[c].status); }
