@@ -161,13 +161,13 @@ private:
 
     void finish_hard_columns(T* x, const T* b, Refined& result)
     {
-        if (parts_of_first_try_) measure(x, b);
+        if (parts_of_first_try_) measure(x, b);  // each part counts now, and the steps have cleared residuals
         Array<i64> hard;
         for (i64 c = 0; c < std::ssize(columns_); ++c)
             if (is_hard(c, b)) hard.push_back(c);
         if (hard.empty()) return;
         if (parts_of_first_try_) {
-            finish(hard, *parts_of_first_try_, false, x, b, result);
+            finish(hard, *parts_of_first_try_, x, b, result);
         } else {
             const SystemParts<T> parts(system_);
             finish_by_all_means(hard, parts, x, b, result);
@@ -182,7 +182,7 @@ private:
         const auto try_faithful_factor = [&] {
             return try_again(parts, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
         };
-        finish(hard.first(1), parts, true, x, b, result);
+        finish(hard.first(1), parts, x, b, result);
         Array<i64> others(hard.begin() + 1, hard.end());
         std::optional<Trial> trial;
         // GMRES takes many solves for each of them. Where it leaves doubt about the first, another factor had better
@@ -196,7 +196,7 @@ private:
             take(*trial, true, x);
             std::erase_if(others, [&](i64 c) { return columns_[c].is_sure; });
         }
-        finish(others, parts, true, x, b, result);
+        finish(others, parts, x, b, result);
 
         // Most often, the first of the two is enough, and takes less time.
         take(trial ? *trial : try_faithful_factor(), false, x);
@@ -205,8 +205,7 @@ private:
              false, x);
     }
 
-    void finish(std::span<const i64> hard, const SystemParts<T>& parts, bool tries_gmres, T* x, const T* b,
-                Refined& result)
+    void finish(std::span<const i64> hard, const SystemParts<T>& parts, T* x, const T* b, Refined& result)
     {
         using Hard = HardColumn<T>;
         const i64 count = std::ssize(hard), runners = system_.shares_columns ? runners_for(count) : 1;
@@ -214,7 +213,7 @@ private:
         std::vector<typename Hard::Outcome> outcomes(count);
         run_parallel(count, runners, [&](i64 k, i64 runner) {
             if (!workspace[runner]) workspace[runner].emplace(system_, parts, limits_, rule_.extended);
-            outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, tries_gmres);
+            outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, !parts_of_first_try_);
         });
         i64 bytes = 0, most_steps = 0;
         for (const auto& used : workspace) bytes += used ? used->vector_bytes() : 0;
