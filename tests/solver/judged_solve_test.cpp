@@ -176,6 +176,43 @@ TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
     EXPECT_GT(noticed, 50);
 }
 
+// Beside islands, whose tiny pivots get replaced, a grid is judged as well as without them. Beside an equation with
+// larger numbers, too, even if its own rows are in different units.
+TEST(JudgedSolve, EquationsThatAreNotConnectedExcuseNothing)
+{
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL})
+        for (i64 side = 3; side < 20; ++side) {
+            SparseMatrix closed = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, side, side, 0, true);
+            closed.type = type;
+            for (const i64 place : {i64(0), side}) {
+                SparseMatrix a = beside_islands(closed, 3);
+                Numbers source(a.n());
+                source[place] = source[closed.n()] = 1;
+                SolverCaller solver;
+                solver.pass(a);
+                solver.pass(source);
+                EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR) << "type " << type << ", side " << side;
+            }
+
+            SparseMatrix a = closed;
+            if (type == VOK_PDS_REAL_GENERAL)
+                for (i64 i = 0; i < a.n(); ++i)
+                    for (auto& [j, value] : a.rows[i]) value *= std::ldexp(1, int(i * 17 % 40) - 20);
+            a.rows.push_back({{closed.n(), 1}});
+            std::vector<i64> errors;
+            for (const double size : {0., 1e12}) {
+                Numbers source(a.n());
+                source[side] = 1;
+                source.back() = size;
+                SolverCaller solver(true);
+                solver.pass(a);
+                solver.pass(source);
+                errors.push_back(solver.call(13));
+            }
+            EXPECT_EQ(errors[0], errors[1]) << "type " << type << ", side " << side;
+        }
+}
+
 // A random symmetric matrix, one row and column of which is there twice. Rounding errors hide that in few of them.
 TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
 {
@@ -530,8 +567,8 @@ TEST(JudgedSolve, FloatingNetsGetNoOtherVoltagesUnnoticed)
             }
 }
 
-// A plate that loses its heat at one corner, and so slowly that rounding errors come near it. The sources are solved for
-// together.
+// A plate that loses its heat at one corner, and so slowly that rounding errors come near it. The sources are solved
+// for together.
 TEST(JudgedSolve, NoSourceKeepsAnotherFromItsSolution)
 {
     constexpr i64 side = 9, sources = 4;

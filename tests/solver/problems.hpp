@@ -164,10 +164,10 @@ inline SparseMatrix weakly_tied_islands(int type, i64 islands, int weak, int str
 }
 
 // With islands that have nothing to do with it. A factor whose pivots may come from anywhere fills up there.
-inline SparseMatrix beside_islands(SparseMatrix a)
+inline SparseMatrix beside_islands(SparseMatrix a, i64 islands = 5000)
 {
     const i64 first = a.n();
-    for (const auto& row : weakly_tied_islands(a.type, 5000, 24, 23).rows) {
+    for (const auto& row : weakly_tied_islands(a.type, islands, 24, 23).rows) {
         a.rows.emplace_back();
         for (const auto& [j, value] : row) a.rows.back()[first + j] = value;
     }

@@ -29,6 +29,7 @@ public:
         });
     }
     void join(Parts& parts) override { system_.join(parts); }
+    bool may_have_parts() const override { return system_.may_have_parts(); }
 
 private:
     MeasuredSystem<T>& system_;
