@@ -132,6 +132,31 @@ TYPED_TEST(Hostile, AWorkspaceOfOneEntryIsNeverOverrun)
     }
 }
 
+TYPED_TEST(Hostile, TheWorkspaceAskedForIsEnoughWithNothingToDo)
+{
+    using T = TypeParam;
+    T x[10] = {};
+    i64 ipiv = 0, *const info = &this->info;
+    const struct {
+        const char* name;
+        std::function<void(T* work, i64 lwork)> call;
+    } cases[] = {
+        {"geqlf", [&](T* work, i64 lwork) { core::geqlf(0, 5, x, 1, x, work, lwork, info); }},
+        {"getri", [&](T* work, i64 lwork) { core::getri(0, x, 1, &ipiv, work, lwork, info); }},
+        {"ormql", [&](T* work, i64 lwork) { threaded::ormql('L', 'N', 0, 5, 0, x, 1, x, x, 1, work, lwork, info); }},
+        {"ormrq", [&](T* work, i64 lwork) { threaded::ormrq('R', 'N', 5, 0, 0, x, 1, x, x, 5, work, lwork, info); }},
+        {"ormlq", [&](T* work, i64 lwork) { threaded::ormlq('R', 'N', 5, 2, 0, x, 1, x, x, 5, work, lwork, info); }},
+    };
+    for (const auto& [name, call] : cases)
+        for (const i32 threads : thread_counts) {
+            const ThreadCap cap(threads);
+            call(this->work.data(), -1);
+            EXPECT_EQ(this->info, 0) << name;
+            call(this->work.data(), i64(std::real(this->work[0])));
+            EXPECT_EQ(this->info, 0) << name;
+        }
+}
+
 TYPED_TEST(Hostile, NegativeSizesAreRefusedOnAnyNumberOfThreads)
 {
     TypeParam x = 0;

@@ -25,12 +25,7 @@ template <class T> void gelqf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
     const bool large = many && n >= gelqf_threaded_columns<T> && lda >= m;
     if (large && lwork == -1) return geqrf<T>(n, m, nullptr, ldw, tau, work, lwork, info);
     const Buffer<T> copy(large ? m * ldw : 0);
-    if (!large || !copy) {
-        core::gelqf(m, n, a, lda, tau, work, lwork, info);
-        // Without rows the core asks for no workspace, and then refuses one of that length.
-        if (lwork == -1 && m == 0 && *info == 0) work[0] = T(1);
-        return;
-    }
+    if (!large || !copy) return core::gelqf(m, n, a, lda, tau, work, lwork, info);
 
     constexpr i64 strip = 32;  // rows of A that one piece copies
     const auto in_strips = [&](const auto& transpose) {

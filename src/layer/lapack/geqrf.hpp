@@ -166,9 +166,8 @@ template <class T> void geqrf_pfnr(i64 m, i64 n, T* a, i64 lda, T* tau, T* work)
 template <class T> bool panel_to_factor(i64 m, i64 n, i64 lda, i64 wanted, T* work, i64 lwork, i64* info)
 {
     *info = m < 0 ? -1 : n < 0 ? -2 : lda < std::max<i64>(1, m) ? -4 : 0;
-    if (*info != 0 || m == 0 || n == 0) return false;
-    if (lwork == -1) work[0] = work_size<T>(wanted);
-    return lwork != -1;
+    if (*info == 0 && lwork == -1) work[0] = work_size<T>(wanted);
+    return *info == 0 && lwork != -1 && m > 0 && n > 0;
 }
 
 template <class T> void geqlf_pf(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, T* work, i64 lwork, i64* info)
