@@ -11,7 +11,7 @@
 
 namespace vok::lapack {
 
-// From these sizes on the two copies pay, and for long rows always.
+// From these sizes on the two copies pay, and for two long rows or more always.
 constexpr i64 gelqf_threaded_rows = 61;
 template <class T> constexpr i64 gelqf_threaded_columns = std::is_same_v<Real<T>, double> ? 31 : 61;
 
@@ -21,7 +21,7 @@ constexpr i64 spread_leading_dimension(i64 rows) { return rows + 64 + (rows % 51
 template <class T> void gelqf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
 {
     const i64 ldw = spread_leading_dimension(n);
-    const bool many = m >= gelqf_threaded_rows || (m > 0 && n >= 2 * m);
+    const bool many = m >= gelqf_threaded_rows || (m > 1 && n >= 2 * m);
     const bool large = many && n >= gelqf_threaded_columns<T> && lda >= m;
     if (large && lwork == -1) return geqrf<T>(n, m, nullptr, ldw, tau, work, lwork, info);
     const Buffer<T> copy(large ? m * ldw : 0);
