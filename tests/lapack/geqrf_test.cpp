@@ -166,7 +166,7 @@ TYPED_TEST(Geqrf, PanelsOfOtherFormsCheckTheirArguments)
     for (const auto& c : cases) {
         threaded::geqlf_pf(c.m, c.n, &none, c.lda, &none, &none, 1, &work, -1, &info);
         EXPECT_EQ(info, c.info);
-        EXPECT_EQ(work, c.m == 50 ? T(20) : T(0));
+        EXPECT_EQ(work, c.info == 0 ? T(Real<T>(c.n)) : T(0));
     }
     threaded::gelqf_pf(40, 10, &none, 40, &none, &none, 1, &work, -1, &info);
     EXPECT_EQ(work, is_complex<T> ? T(50) : T(40));

@@ -132,6 +132,31 @@ TYPED_TEST(Hostile, AWorkspaceOfOneEntryIsNeverOverrun)
     }
 }
 
+TYPED_TEST(Hostile, TheWorkspaceAskedForIsEnoughWithNothingToDo)
+{
+    using T = TypeParam;
+    T x[10] = {};
+    i64 ipiv = 0, *const info = &this->info;
+    const struct {
+        const char* name;
+        std::function<void(T* work, i64 lwork)> call;
+    } cases[] = {
+        {"geqlf", [&](T* work, i64 lwork) { core::geqlf(0, 5, x, 1, x, work, lwork, info); }},
+        {"getri", [&](T* work, i64 lwork) { core::getri(0, x, 1, &ipiv, work, lwork, info); }},
+        {"ormql", [&](T* work, i64 lwork) { threaded::ormql('L', 'N', 0, 5, 0, x, 1, x, x, 1, work, lwork, info); }},
+        {"ormrq", [&](T* work, i64 lwork) { threaded::ormrq('R', 'N', 5, 0, 0, x, 1, x, x, 5, work, lwork, info); }},
+        {"ormlq", [&](T* work, i64 lwork) { threaded::ormlq('R', 'N', 5, 2, 0, x, 1, x, x, 5, work, lwork, info); }},
+    };
+    for (const auto& [name, call] : cases)
+        for (const i32 threads : thread_counts) {
+            const ThreadCap cap(threads);
+            call(this->work.data(), -1);
+            EXPECT_EQ(this->info, 0) << name;
+            call(this->work.data(), i64(std::real(this->work[0])));
+            EXPECT_EQ(this->info, 0) << name;
+        }
+}
+
 TYPED_TEST(Hostile, NegativeSizesAreRefusedOnAnyNumberOfThreads)
 {
     TypeParam x = 0;
@@ -299,16 +324,48 @@ TYPED_TEST(Hostile, FactorizationsTakeTinyPivots)
 TYPED_TEST(Hostile, CholeskyNamesAPivotThatIsNotANumber)
 {
     using T = TypeParam;
-    for (const i32 threads : thread_counts)
-        for (const char uplo : {'U', 'L'})
-            for (const auto& [n, row, column] : {std::array<i64, 3>{1, 0, 0}, {9, 4, 4}, {300, 170, 20}}) {
-                const ThreadCap cap(threads);
-                std::vector<T> a(size_t(n * n), T(1));
-                for (i64 j = 0; j < n; ++j) a[size_t(j + j * n)] = T(Real<T>(n + 1));
-                a[size_t(row + column * n)] = a[size_t(column + row * n)] = nan_value<T>();
-                threaded::potrf(uplo, n, a.data(), n, &this->info);
-                EXPECT_EQ(this->info, row + 1);
-            }
+    i64* const info = &this->info;
+    std::vector<T> packed;
+    const struct {
+        const char* name;
+        std::function<void(char uplo, i64 n, T* a)> factor;
+    } routines[] = {
+        {"potrf", [&](char uplo, i64 n, T* a) { threaded::potrf(uplo, n, a, n, info); }},
+        {"potf2", [&](char uplo, i64 n, T* a) { core::potf2(uplo, n, a, n, info); }},
+        {"packed",
+         [&](char uplo, i64 n, T* a) {
+             threaded::tppack(uplo, 'N', n, packed.data(), 1, 1, n, n, a, n, info);
+             threaded::pptrf(uplo, n, packed.data(), info);
+         }},
+        {"band",
+         [&](char uplo, i64 n, T* a) {
+             for (i64 j = 0; j < n; ++j)
+                 if (uplo == 'U')
+                     std::copy_n(a + j * n, j + 1, &packed[size_t((j + 1) * (n - 1))]);
+                 else
+                     std::copy_n(a + j * (n + 1), n - j, &packed[size_t(j * n)]);
+             core::pbtrf(uplo, n, n - 1, packed.data(), n, info);
+         }},
+        {"tridiagonal",
+         [&](char, i64 n, T* a) {
+             std::vector<Real<T>> d;
+             for (i64 j = 0; j < n; ++j) d.push_back(std::real(a[j * (n + 1)]));
+             for (i64 j = 0; j < n - 1; ++j) packed[size_t(j)] = a[j * (n + 1) + 1];
+             core::pttrf(n, d.data(), packed.data(), info);
+         }},
+    };
+    for (const auto& [name, factor] : routines)
+        for (const i32 threads : thread_counts)
+            for (const char uplo : {'U', 'L'})
+                for (const auto& [n, row, column] : {std::array<i64, 3>{1, 0, 0}, {9, 4, 4}, {300, 176, 175}}) {
+                    const ThreadCap cap(threads);
+                    std::vector<T> a(size_t(n * n), T(1));
+                    for (i64 j = 0; j < n; ++j) a[size_t(j + j * n)] = T(Real<T>(n + 1));
+                    a[size_t(row + column * n)] = a[size_t(column + row * n)] = nan_value<T>();
+                    packed.assign(a.size(), T(0));
+                    factor(uplo, n, a.data());
+                    EXPECT_EQ(this->info, row + 1) << name << " of order " << n;
+                }
 }
 
 // LAPACK's own searches take seconds here, and some never end.

@@ -40,6 +40,8 @@ template <class R> bool refuse_diagonals(i64 n, R* d, const R* e, i64 status, i6
     return refuse(n, status, info, d);
 }
 
+constexpr i64 own_search_from = 5;  // LAPACK's is quicker on smaller matrices
+
 // Singular vectors are found by our own search, which is several times as fast. False if that has to leave them to
 // LAPACK's.
 template <class T>
@@ -47,8 +49,8 @@ bool solve_bidiagonal(char uplo, i64 n, i64 columns, i64 rows, i64 others, Real<
                       T* u, i64 ldu, i64* info)
 {
     const bool lower = blas::is(uplo, 'L');
-    if (n < 2 || columns < 0 || rows < 0 || others != 0 || columns + rows < 1 || (!lower && !blas::is(uplo, 'U')) ||
-        (columns > 0 && ldvt < n) || ldu < std::max<i64>(rows, 1))
+    if (n < own_search_from || columns < 0 || rows < 0 || others != 0 || columns + rows < 1 ||
+        (!lower && !blas::is(uplo, 'U')) || (columns > 0 && ldvt < n) || ldu < std::max<i64>(rows, 1))
         return false;
     BidiagonalQr<T> search(n, d, e, columns, vt, ldvt, rows, u, ldu);
     if (!search) return false;

@@ -4,7 +4,6 @@
 #include <vok/core_lapack.h>
 
 #include "common/letters.hpp"
-#include "core/lapack/cholesky.hpp"
 #include "core/lapack/getrfnp.hpp"
 #include "core/lapack/small_factor.hpp"
 #include "layer/lapack/batch.hpp"
@@ -131,7 +130,7 @@ void potrf_batch_strided(const char* name, char uplo, i64 n, T* a, i64 lda, i64 
         if (few(batch_size))
             threaded::potrf(uplo, n, a + i * stride_a, lda, &status);
         else
-            status = core::cholesky(uplo, n, a + i * stride_a, lda);
+            core::potrf(uplo, n, a + i * stride_a, lda, &status);
         return status;
     });
 }

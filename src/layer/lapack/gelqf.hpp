@@ -11,7 +11,7 @@
 
 namespace vok::lapack {
 
-// From these sizes on the two copies pay, and for long rows always.
+// From these sizes on the two copies pay, and for two long rows or more always.
 constexpr i64 gelqf_threaded_rows = 61;
 template <class T> constexpr i64 gelqf_threaded_columns = std::is_same_v<Real<T>, double> ? 31 : 61;
 
@@ -21,16 +21,11 @@ constexpr i64 spread_leading_dimension(i64 rows) { return rows + 64 + (rows % 51
 template <class T> void gelqf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
 {
     const i64 ldw = spread_leading_dimension(n);
-    const bool many = m >= gelqf_threaded_rows || (m > 0 && n >= 2 * m);
+    const bool many = m >= gelqf_threaded_rows || (m > 1 && n >= 2 * m);
     const bool large = many && n >= gelqf_threaded_columns<T> && lda >= m;
     if (large && lwork == -1) return geqrf<T>(n, m, nullptr, ldw, tau, work, lwork, info);
     const Buffer<T> copy(large ? m * ldw : 0);
-    if (!large || !copy) {
-        core::gelqf(m, n, a, lda, tau, work, lwork, info);
-        // Without rows the core asks for no workspace, and then refuses one of that length.
-        if (lwork == -1 && m == 0 && *info == 0) work[0] = T(1);
-        return;
-    }
+    if (!large || !copy) return core::gelqf(m, n, a, lda, tau, work, lwork, info);
 
     constexpr i64 strip = 32;  // rows of A that one piece copies
     const auto in_strips = [&](const auto& transpose) {

@@ -97,7 +97,14 @@ template <class T> struct QrBlocks {
 };
 
 // With few rows, nearly all work is in the columns behind the reflectors. These columns take all reflectors at once.
-constexpr i64 most_flat_rows = 64;
+// With one or two real rows, the reflectors do next to nothing.
+template <class T> constexpr i64 least_flat_rows = is_complex<T> ? 1 : 3;
+constexpr i64 most_flat_rows = 64, least_flat_work = 2000;
+
+template <class T> bool is_flat(i64 m, i64 n)
+{
+    return m >= least_flat_rows<T> && m <= most_flat_rows && n >= 4 * m && m * m * n >= least_flat_work;
+}
 
 template <class T> void factor_flat(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
 {
@@ -108,20 +115,19 @@ template <class T> void factor_flat(i64 m, i64 n, T* a, i64 lda, T* tau, T* work
 
 template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
 {
-    const i64 order = std::min(m, n), nb = std::min(geqrf_nb<T>(m, n), order);
+    const i64 order = std::min(m, n);
     *info = 0;
     if (order == 0) {
         work[0] = T(1);
         return;
     }
-    if (order > 0 && m <= most_flat_rows && n >= 4 * m && m * n >= 400 && lda >= m && lwork >= n)
-        return factor_flat(m, n, a, lda, tau, work, lwork, info);
+    if (is_flat<T>(m, n) && lda >= m && lwork >= n) return factor_flat(m, n, a, lda, tau, work, lwork, info);
     const i64 wanted = order < 0 || (lda < m && lwork != -1) ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n);
     if (wanted < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
 
     // The load of the machine decides between the two roads, so the workspace has to suit both, and one that is too
     // short for both is made up for on both.
-    const i64 factors = nb * order;
+    const i64 nb = std::min(geqrf_nb<T>(m, n), order), factors = nb * order;
     T for_one_thread = 0;
     core::geqrf(m, n, a, m, tau, &for_one_thread, -1, info);
     const auto on_threads = [&] {
@@ -166,9 +172,8 @@ template <class T> void geqrf_pfnr(i64 m, i64 n, T* a, i64 lda, T* tau, T* work)
 template <class T> bool panel_to_factor(i64 m, i64 n, i64 lda, i64 wanted, T* work, i64 lwork, i64* info)
 {
     *info = m < 0 ? -1 : n < 0 ? -2 : lda < std::max<i64>(1, m) ? -4 : 0;
-    if (*info != 0 || m == 0 || n == 0) return false;
-    if (lwork == -1) work[0] = work_size<T>(wanted);
-    return lwork != -1;
+    if (*info == 0 && lwork == -1) work[0] = work_size<T>(wanted);
+    return *info == 0 && lwork != -1 && m > 0 && n > 0;
 }
 
 template <class T> void geqlf_pf(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, T* work, i64 lwork, i64* info)

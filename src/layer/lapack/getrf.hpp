@@ -133,7 +133,8 @@ template <class T> void laswp(i64 n, T* a, i64 lda, i64 k1, i64 k2, const i64* i
 {
     constexpr double nanoseconds_per_exchange = 0.6, least_nanoseconds = 10e3;
     const double nanoseconds = double(n) * double(k2 - k1 + 1) * nanoseconds_per_exchange;
-    const i64 worth = n < 1 ? 1 : i64(std::clamp(nanoseconds / least_nanoseconds, 1.0, double(n)));
+    const i64 worth = i64(std::min(nanoseconds / least_nanoseconds, double(n)));
+    if (worth < 2) return core::laswp(n, a, lda, k1, k2, ipiv, incx);
     const Crew crew(std::min<i64>(worth, vok_serv_get_max_threads()), nanoseconds, Crew::InARow{});
     const i64 pieces = crew.threads() == 1 ? 1 : 2 * crew.threads();  // so that fast cores can take more
     run_parallel(pieces, crew.threads(), [&](i64 piece) {

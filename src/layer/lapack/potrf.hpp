@@ -5,7 +5,6 @@
 #include <vok/core_lapack.h>
 
 #include "common/letters.hpp"
-#include "core/lapack/cholesky.hpp"
 #include "layer/lapack/panel_graph.hpp"
 
 namespace vok::lapack {
@@ -102,7 +101,8 @@ template <class T> struct CholeskyBlocks {
     bool factor_panel(i64 panel) const
     {
         const Range own = columns.columns({panel, panel + 1});
-        const i64 bad_minor = core::cholesky(upper ? 'U' : 'L', own.last - own.first, at(own.first, own.first), lda);
+        i64 bad_minor;
+        core::potrf(upper ? 'U' : 'L', own.last - own.first, at(own.first, own.first), lda, &bad_minor);
         if (bad_minor > 0) *info = own.first + bad_minor;
         if (bad_minor == 0 && !by_rows) below(own, true, [&](Range rows) { solve(rows, own); });
         return bad_minor == 0;
@@ -132,7 +132,7 @@ template <class T> void potrf(char uplo, i64 n, T* a, i64 lda, i64* info)
     const bool by_rows = potrf_by_rows(upper, n, crew);
     const i64 nb = panel_width(crew, potrf_nb(by_rows, n));
     if (crew.threads() < 2 || !CholeskyBlocks<T>{upper, by_rows, n, a, lda, info, crew.threads(), {n, n, nb}}.factor())
-        *info = core::cholesky(uplo, n, a, lda);
+        core::potrf(uplo, n, a, lda, info);
 }
 
 }  // namespace vok::lapack

@@ -52,8 +52,6 @@ void sytrd(char uplo, i64 n, T* a, i64 lda, Real<T>* d, Real<T>* e, T* tau, T* w
     const i64 first = upper ? 0 : n - left;
     core::sytrd(uplo, left, a + first * (lda + 1), lda, d + first, e + first, tau + first, left < n ? w.data() : work,
                 left < n ? std::max(lwork, n * sytrd_nb) : lwork, info);
-    // For order 0 the core asks for no workspace, and then refuses one of that length.
-    if (lwork == -1 && n == 0 && *info == 0) work[0] = T(1);
     if (shared) work[0] = work_size<T>(n * sytrd_nb);
 }
 
