@@ -110,7 +110,6 @@ void pack_strip(Operand<T> x, i64 i, i64 count, i64 length, i64 l, i64 depth, i6
         i64 whole = std::clamp<i64>(spare / ld, 0, depth);
         if (whole < depth) whole = whole / in_word<T> * in_word<T>;
         pack_along_length(first, ld, count, whole, offset, height, pairs);
-        if (whole == depth) return;
         for (i64 q = whole; q < depth; ++q) std::copy_n(first + q * ld, count, copy + (q - whole) * wide);
         pack_along_length(copy, wide, count, depth - whole, offset, height, pairs + whole / 2 * height);
     } else {
@@ -118,10 +117,13 @@ void pack_strip(Operand<T> x, i64 i, i64 count, i64 length, i64 l, i64 depth, i6
         const i64 rows_left = length - i - round_up(missing, x.step) / x.step;
         const i64 whole = std::clamp<i64>(rows_left, 0, round_up(count, edge)) / edge * edge;
         pack_along_depth(first, x.step, whole, depth, offset, height, pairs);
-        if (whole >= count) return;
         for (i64 r = whole; r < count; ++r) std::copy_n(first + r * x.step, depth, copy + (r - whole) * wide);
         pack_along_depth(copy, wide, count - whole, depth, offset, height, pairs + whole);
     }
+    // Beyond the last row stands whatever followed it. Valgrind takes the products of two rows together, and would call
+    // those of an odd last row undefined.
+    if (count % 2)
+        for (i64 p = 0; p < pairs_of<T>(depth); ++p) pairs[p * height + count] = 0;
 }
 
 // Adds the offset to pairs of 16-bit numbers. False if one has no room for it, or if a row's products with other 16-bit
