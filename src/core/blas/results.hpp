@@ -82,12 +82,10 @@ inline __m256i saturated_sum(const i32* sums, __m256i y)
 }
 inline __m256i saturated_sum(SplitSums sums, __m256i y)
 {
-    const __m256i high = load_run(sums.high), low = load_run(sums.low), last_bits = _mm256_set1_epi32(255);
-    const __m256i carry = _mm256_srli_epi32(_mm256_add_epi32(low & last_bits, y & last_bits), 8);
-    // What the result has above its last 8 bits.
-    const __m256i upper = _mm256_add_epi32(_mm256_add_epi32(high, carry),
-                                           _mm256_add_epi32(_mm256_srai_epi32(low, 8), _mm256_srai_epi32(y, 8)));
-    const __m256i sum = _mm256_add_epi32(_mm256_slli_epi32(high, 8), _mm256_add_epi32(low, y));
+    const __m256i high = _mm256_add_epi32(load_run(sums.high), _mm256_srai_epi32(y, 8));
+    const __m256i low = _mm256_add_epi32(load_run(sums.low), _mm256_and_si256(y, _mm256_set1_epi32(255)));
+    const __m256i sum = _mm256_add_epi32(_mm256_slli_epi32(high, 8), low);
+    const __m256i upper = _mm256_add_epi32(high, _mm256_srai_epi32(low, 8));  // what the sum has above its last 8 bits
     const __m256i fits = _mm256_cmpeq_epi32(upper, _mm256_srai_epi32(_mm256_slli_epi32(upper, 8), 8));
     const __m256i end =
         _mm256_xor_si256(_mm256_srai_epi32(upper, 31), _mm256_set1_epi32(std::numeric_limits<i32>::max()));
