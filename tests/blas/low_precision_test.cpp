@@ -180,6 +180,7 @@ protected:
     }
 
     int unused_bits = 0;  // of each integer, at its upper end
+    bool has_offsets = true;
 
     void check(const Shape& shape, char transa, char transb, const char* offsetc, float alpha, float beta)
     {
@@ -189,7 +190,8 @@ protected:
         const Guarded<A> a(integers<A>(extent(transa, lda, m, k), 1));
         const Guarded<B> b(integers<B>(extent(transb, ldb, k, n), 2));
         const auto co = integers<i32>(m + n + 1, 4);
-        const A ao = beta == 0 ? 0 : 3, bo = beta == 0 ? 0 : -2;
+        const bool plain = beta == 0 || !has_offsets;
+        const A ao = plain ? 0 : 3, bo = plain ? 0 : -2;
         auto c = integers<i32>(ldc * n, 3), expected = c;
         for (i64 j = 0; j < n; ++j)
             for (i64 i = 0; i < m; ++i) {
@@ -248,6 +250,15 @@ TYPED_TEST(IntegerGemm, MultipliesSmallNumbers)
             this->check(shape, 'N', 'T', "x", 1, beta);
             this->check(shape, 'T', 'N', "x", 1, beta);
         }
+}
+
+// Some sums leave the range of 32 bits, and C brings some of those back.
+TYPED_TEST(IntegerGemm, AddsToCBeforeItSaturates)
+{
+    this->has_offsets = false;
+    const ThreadCap cap(1);
+    for (const Shape& shape : {Shape{"rows", 20, 90, 4}, {"columns", 90, 20, 4}, {"square", 70, 75, 4}})
+        this->check(shape, 'N', 'T', "x", 1, 1);
 }
 
 TYPED_TEST(IntegerGemm, WorksWithoutMemoryForDoubles)

@@ -110,7 +110,6 @@ void pack_strip(Operand<T> x, i64 i, i64 count, i64 length, i64 l, i64 depth, i6
         i64 whole = std::clamp<i64>(spare / ld, 0, depth);
         if (whole < depth) whole = whole / in_word<T> * in_word<T>;
         pack_along_length(first, ld, count, whole, offset, height, pairs);
-        if (whole == depth) return;
         for (i64 q = whole; q < depth; ++q) std::copy_n(first + q * ld, count, copy + (q - whole) * wide);
         pack_along_length(copy, wide, count, depth - whole, offset, height, pairs + whole / 2 * height);
     } else {
@@ -118,10 +117,13 @@ void pack_strip(Operand<T> x, i64 i, i64 count, i64 length, i64 l, i64 depth, i6
         const i64 rows_left = length - i - round_up(missing, x.step) / x.step;
         const i64 whole = std::clamp<i64>(rows_left, 0, round_up(count, edge)) / edge * edge;
         pack_along_depth(first, x.step, whole, depth, offset, height, pairs);
-        if (whole >= count) return;
         for (i64 r = whole; r < count; ++r) std::copy_n(first + r * x.step, depth, copy + (r - whole) * wide);
         pack_along_depth(copy, wide, count - whole, depth, offset, height, pairs + whole);
     }
+    // Beyond the last row stands whatever followed it. Valgrind takes the products of two rows together, and would call
+    // those of an odd last row undefined.
+    if (count % 2)
+        for (i64 p = 0; p < pairs_of<T>(depth); ++p) pairs[p * height + count] = 0;
 }
 
 // Adds the offset to pairs of 16-bit numbers. False if one has no room for it, or if a row's products with other 16-bit
@@ -210,27 +212,8 @@ template <class T> bool pack_small(Operand<T> y, i64 rows, i64 depth, i32 offset
     return true;
 }
 
-// sums := 256 * high + low. Those outside the range of 32 bits become its ends; false if there are any.
-inline bool join(i64 rows, i64 count, i64 height, const i32* high, i32* sums)
-{
-    const i32* const low = high + rows * height;
-    i32 lost = 0;
-    const auto join_some = [&](i64 first, i64 some) {
-        for (i64 i = first; i < first + some; ++i) {
-            const i32 upper = high[i] + (low[i] >> 8);  // what the sum has above its last 8 bits
-            const i32 outside = upper ^ (i32(uint32_t(upper) << 8) >> 8);
-            const i32 sum = i32((uint32_t(high[i]) << 8) + uint32_t(low[i]));
-            sums[i] = outside ? (upper >> 31) ^ std::numeric_limits<i32>::max() : sum;
-            lost |= outside;
-        }
-    };
-    if (count == height) join_some(0, rows * height);
-    for (i64 r = 0; r < rows && count < height; ++r) join_some(r * height, count);
-    return !lost;
-}
-
 // Calls take(i, count, height, sums) for the positions of each strip: a row's sums stand `height` apart from the next.
-// They are integers of 32 bits where all of a strip fit, and doubles elsewhere.
+// They are integers, in two parts where need be, and doubles where there were more blocks of the depth.
 template <class X, class Y, class Take>
 void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> y, i32 y_offset, i64 depth, i32* room,
                    const Take& take)
@@ -246,7 +229,7 @@ void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> 
     for (i64 r = 0; r < rows; ++r) extra[r] *= x_offset;
 
     alignas(64) i32 pairs[widest_strip * block_depth / 2];
-    alignas(64) i32 sums[most_parts<X> * block_rows * widest_strip], whole[block_rows * widest_strip];
+    alignas(64) i32 sums[most_parts<X> * block_rows * widest_strip];
     alignas(64) double totals[block_rows * span];
     const i64 height = kernel.height, columns = parts * rows, apart = rows * height;
     for (i64 first = 0; first < length; first += span)
@@ -259,16 +242,18 @@ void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> 
                 for (i64 c = 0; c < columns; c += kernel.width)
                     kernel.multiply(steps, pairs, panel + c * steps, count, std::min(kernel.width, columns - c),
                                     sums + c * height);
-                if (depth <= block_depth && !has_extra &&
-                    (parts == 1 || join(rows, count, height, sums, whole) || take.saturates())) {
-                    take(i, count, height, parts == 1 ? sums : whole);
+                if (depth <= block_depth && !has_extra) {
+                    if (parts == 1)
+                        take(i, count, height, static_cast<const i32*>(sums));
+                    else
+                        take(i, count, height, SplitSums{sums, sums + apart});
                     continue;
                 }
                 double* const total = totals + (i - first) * rows;
                 for (i64 r = 0; r < rows; ++r)
                     for (i64 s = r * height; s < r * height + count; ++s)
                         total[s] = joined(parts, sums + s, apart) + (l ? total[s] : extra[r]);
-                if (l + block == depth) take(i, count, height, total);
+                if (l + block == depth) take(i, count, height, static_cast<const double*>(total));
             }
 }
 
@@ -276,8 +261,7 @@ void multiply_rows(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> 
 struct ToColumns {
     const IntegerResult& result;
     i64 first, rows;
-    bool saturates() const { return result.keeps_sums(); }
-    template <class Sum> void operator()(i64 i, i64 count, i64 height, const Sum* sums) const
+    template <class Sums> void operator()(i64 i, i64 count, i64 height, Sums sums) const
     {
         for (i64 r = 0; r < rows; ++r) result.column(i, first + r, count, sums + r * height);
     }
@@ -288,19 +272,10 @@ struct ToRows {
     const IntegerResult& result;
     i64 first, rows, length;
 
-    bool saturates() const { return result.keeps_sums(); }
-    void operator()(i64 j, i64 count, i64 height, const i32* sums) const
+    template <class Sums> void operator()(i64 j, i64 count, i64 height, Sums sums) const
     {
-        if (result.keeps_sums())
-            write(j, count, height, sums);
-        else
-            compute(j, count, height, sums);
-    }
-    void operator()(i64 j, i64 count, i64 height, const double* sums) const { compute(j, count, height, sums); }
-
-private:
-    template <class Sum> void compute(i64 j, i64 count, i64 height, const Sum* sums) const
-    {
+        if constexpr (std::is_same_v<Sums, const i32*>)
+            if (result.keeps_sums()) return write(j, count, height, sums);
         alignas(32) i32 values[block_rows * widest_strip];
         if (result.beta != 0) read(j, count, height, values);
         IntegerResult transposed = result;
@@ -311,6 +286,7 @@ private:
         write(j, count, height, values);
     }
 
+private:
     void read(i64 j, i64 count, i64 height, i32* values) const
     {
         const __m256i places = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
@@ -365,8 +341,7 @@ private:
 struct ToSums {
     double* first;
     i64 rows, row_step, step;
-    bool saturates() const { return false; }
-    template <class Sum> void operator()(i64 i, i64 count, i64 height, const Sum* sums) const
+    template <class Sums> void operator()(i64 i, i64 count, i64 height, Sums sums) const
     {
         for (i64 r = 0; r < rows; ++r)
             for (i64 q = 0; q < count; ++q) first[r * row_step + (i + q) * step] = sums[r * height + q];
@@ -393,7 +368,10 @@ bool multiply(i64 length, Operand<X> x, i32 x_offset, i64 rows, Operand<Y> y, i3
 template <class A, class B>
 bool multiply(i64 m, i64 n, i64 k, Operand<A> a, i32 ao, Operand<B> b, i32 bo, const IntegerResult& result)
 {
-    if (m <= n)
+    // Reading rows of C takes longer than reading columns, which shows where the products are short.
+    constexpr i64 least_column = 64, short_depth = 64;
+    const bool by_columns = m > n || (result.beta != 0 && m >= least_column && k <= short_depth);
+    if (!by_columns)
         return multiply(n, b, bo, m, a, ao, k, [&](i64 first, i64 rows) { return ToRows{result, first, rows, n}; });
     return multiply(m, a, ao, n, b, bo, k, [&](i64 first, i64 rows) { return ToColumns{result, first, rows}; });
 }

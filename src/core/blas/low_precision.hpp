@@ -79,11 +79,14 @@ void multiply(i64 m, i64 n, i64 k, i64 depth, Operand<A> a, const WidenA& widen_
     const i64 few = std::min<i64>(1 + k / short_run, 4);
     // Long sums of integers don't fit into a float.
     using Exact = std::conditional_t<std::is_same_v<W, float> && !std::is_same_v<Sum, float>, i32, W>;
-    if (n <= (a.step == 1 ? std::min<i64>(few, 2) : few))
+    const bool few_columns = n <= (a.step == 1 ? std::min<i64>(few, 2) : few);
+    const bool few_rows = m <= (b.step == 1 ? 2 : std::max<i64>(few, 2));
+    // The operand that adjoins along the depth is read as it stands.
+    if (few_columns && (!few_rows || a.step != 1 || b.step == 1))
         for (i64 j = 0; j < n; ++j)
             multiply_vector<Exact, Sum>(m, k, a, widen_a, b.from(j, 0).first, b.depth_step, widen_b,
                                         [&](i64 i, Sum sum) { result(i, j, sum); });
-    else if (m <= (b.step == 1 ? 2 : std::max<i64>(few, 2)))
+    else if (few_rows)
         for (i64 i = 0; i < m; ++i)
             multiply_vector<Exact, Sum>(n, k, b, widen_b, a.from(i, 0).first, a.depth_step, widen_a,
                                         [&](i64 j, Sum sum) { result(i, j, sum); });
@@ -117,10 +120,22 @@ void gemm(char transa, char transb, i64 m, i64 n, i64 k, Scalar alpha, const T* 
                            columns_of_b(transb, b, ldb), to_float, result);
 }
 
+// Whether integers are multiplied in pairs, by kernels that take whole strips of the longer side of C. Each call
+// prepares something first, which tiny products don't repay. Few elements of C are computed faster one by one if the
+// longer operand adjoins along the depth, and a single row or column nearly always: it has to be long, and not too
+// deep.
+template <class A, class B> bool suits_pairs(i64 m, i64 n, i64 k, Operand<A> a, Operand<B> b)
+{
+    constexpr i64 least_products = 256, least_elements = 32, short_side = 4, vector_length = 256, vector_depth = 128;
+    if (std::min(m, n) == 1) return std::max(m, n) >= vector_length && k > 0 && k <= vector_depth;
+    const bool adjoins = (n <= short_side && a.step != 1) || (m <= short_side && b.step != 1);
+    return m * n * k >= least_products && (m * n >= least_elements || !adjoins);
+}
+
 template <class A, class B, class Result>
 void multiply_integers(i64 m, i64 n, i64 k, Operand<A> a, A ao, Operand<B> b, A bo, const Result& result)
 {
-    if (products::suits_pairs(m, n, k) && integers::multiply(m, n, k, a, ao, b, bo, result)) return;
+    if (suits_pairs(m, n, k, a, b) && integers::multiply(m, n, k, a, ao, b, bo, result)) return;
     multiply<products::Exact<A>, double>(
         m, n, k, exact_depth<A>, a, [=](A x) { return x + ao; }, b, [=](B x) { return x + bo; }, result);
 }

@@ -3,23 +3,12 @@
 
 #include <vok/core_blocks.h>
 
-#include <algorithm>
 #include <type_traits>
 
 namespace vok::products {
 
 // The faster type in which products of integers are exact.
 template <class A> using Exact = std::conditional_t<sizeof(A) == 1, float, double>;
-
-// Whether integers are multiplied in pairs, by kernels that take whole strips of the longer side of C. A single row or
-// column has to be long, and above some depth, it is computed faster as a vector.
-constexpr bool suits_pairs(int64_t m, int64_t n, int64_t k)
-{
-    constexpr int64_t least = 8, vector_length = 256, vector_depth = 128;
-    const int64_t few = std::min(m, n), many = std::max(m, n);
-    if (few <= 1) return few == 1 && many >= vector_length && k > 0 && k <= vector_depth;
-    return k > 0 && many >= least;
-}
 
 template <class Left, class Right, class Result, class Factor> struct Types {
     using A = Left;

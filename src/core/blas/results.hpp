@@ -44,6 +44,13 @@ private:
     }
 };
 
+// Sums that 32 bits may not hold: 256 * high + low.
+struct SplitSums {
+    const i32 *high, *low;
+    SplitSums operator+(i64 n) const { return {high + n, low + n}; }
+    double operator[](i64 i) const { return 256.0 * high[i] + low[i]; }
+};
+
 // Halves go away from zero, values outside the range become its ends, and what isn't a number the lower end. There is
 // no branch for the sign: nobody can foretell that of a sum.
 #ifdef __AVX2__
@@ -60,17 +67,29 @@ inline i32 rounded(double x) { return _mm_cvtsi128_si32(rounded(_mm256_set1_pd(x
 inline __m256d four_doubles(const double* x) { return _mm256_loadu_pd(x); }
 inline __m256d four_doubles(const float* x) { return _mm256_cvtps_pd(_mm_loadu_ps(x)); }
 inline __m256d four_doubles(const i32* x) { return _mm256_cvtepi32_pd(load_bytes(x)); }
+inline __m256d four_doubles(SplitSums x) { return 256 * four_doubles(x.high) + four_doubles(x.low); }
 
 inline __m256i load_run(const void* x) { return _mm256_loadu_si256(static_cast<const __m256i*>(x)); }
 inline void store_run(void* x, __m256i run) { _mm256_storeu_si256(static_cast<__m256i*>(x), run); }
 
-// Sums of eight integers each; those outside the range become its ends.
-inline __m256i saturated_sum(__m256i x, __m256i y)
+// Adds y to eight sums; results outside the range become its ends.
+inline __m256i saturated_sum(const i32* sums, __m256i y)
 {
-    const __m256i sum = _mm256_add_epi32(x, y);
+    const __m256i x = load_run(sums), sum = _mm256_add_epi32(x, y);
     const __m256i outside = _mm256_and_si256(_mm256_xor_si256(sum, x), _mm256_xor_si256(sum, y));
     const __m256i end = _mm256_xor_si256(_mm256_srai_epi32(x, 31), _mm256_set1_epi32(std::numeric_limits<i32>::max()));
     return __m256i(_mm256_blendv_ps(__m256(sum), __m256(end), __m256(outside)));
+}
+inline __m256i saturated_sum(SplitSums sums, __m256i y)
+{
+    const __m256i high = _mm256_add_epi32(load_run(sums.high), _mm256_srai_epi32(y, 8));
+    const __m256i low = _mm256_add_epi32(load_run(sums.low), _mm256_and_si256(y, _mm256_set1_epi32(255)));
+    const __m256i sum = _mm256_add_epi32(_mm256_slli_epi32(high, 8), low);
+    const __m256i upper = _mm256_add_epi32(high, _mm256_srai_epi32(low, 8));  // what the sum has above its last 8 bits
+    const __m256i fits = _mm256_cmpeq_epi32(upper, _mm256_srai_epi32(_mm256_slli_epi32(upper, 8), 8));
+    const __m256i end =
+        _mm256_xor_si256(_mm256_srai_epi32(upper, 31), _mm256_set1_epi32(std::numeric_limits<i32>::max()));
+    return _mm256_blendv_epi8(end, sum, fits);
 }
 #else
 inline i32 rounded(double x)
@@ -115,20 +134,20 @@ struct IntegerResult {
     void operator()(i64 i, i64 j, double sum) const { column(i, j, 1, &sum); }
 
     // For n rows of a column.
-    template <class Given> void column(i64 i, i64 j, i64 n, const Given* sums) const
+    template <class Sums> void column(i64 i, i64 j, i64 n, Sums sums) const
     {
         i32* const to = c + i + j * ldc;
         const i32* const own = offset.row_step ? offset.from(i, j) : nullptr;  // offsets of the rows
         const double shared = own ? 0 : offset(i, j);
         i64 r = 0;
 #ifdef __AVX2__
-        if constexpr (std::is_same_v<Given, i32>)
+        if constexpr (requires { saturated_sum(sums, __m256i()); })
             if (const bool adds = beta == 1 && !own && shared == 0; alpha == 1 && (beta == 0 || adds)) {
                 // Nothing to round, and one thing to add.
                 const i32* const added = adds ? to : own;
                 const __m256i all = _mm256_set1_epi32(i32(shared));
                 for (; r + 8 <= n; r += 8)
-                    store_run(to + r, saturated_sum(load_run(sums + r), added ? load_run(added + r) : all));
+                    store_run(to + r, saturated_sum(sums + r, added ? load_run(added + r) : all));
             }
         for (; r + 4 <= n; r += 4) {
             __m256d x = alpha * four_doubles(sums + r) + (own ? four_doubles(own + r) : _mm256_set1_pd(shared));

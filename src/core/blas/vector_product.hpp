@@ -84,7 +84,7 @@ void multiply_vector(i64 length, i64 depth, Operand<A> a, const WidenA& widen_a,
 {
     // Memory is quickest when it is read from one end to the other, so rows and columns should stay whole.
     constexpr i64 whole = 16384, least = 512, few = 4;
-    const bool by_columns = a.step == 1;
+    const bool by_columns = a.step == 1 && (length > 1 || a.depth_step != 1);
     i64 most_rows = std::min(length, by_columns ? whole : least);
     i64 most_steps = std::min(depth, by_columns ? least : whole);
     alignas(64) std::byte stack[least * (2 * sizeof(W) + sizeof(Sum))];

@@ -108,10 +108,11 @@ template <class A, class B> struct IntegerProduct {
 
 template <class A> constexpr const char* integer_gemm_name = sizeof(A) == 1 ? "GEMM_S8U8S32" : "GEMM_S16S16S32";
 
-// Reading the operands takes longer than multiplying them when C is small.
+// Reading the operands takes longer than multiplying them when C is small, unless both adjoin along the depth.
 template <class A, class B> double chunks_work(const IntegerProduct<A, B>& p)
 {
-    return 2 * work_of<products::Exact<A>>(p.m, p.n, p.k);
+    const bool adjoin = (!as_stored(p.transa) || p.lda == 1) && (as_stored(p.transb) || p.ldb == 1);
+    return (adjoin ? 1 : 2) * work_of<products::Exact<A>>(p.m, p.n, p.k);
 }
 
 // Chunks of k pay when C hasn't a tile for each thread.
