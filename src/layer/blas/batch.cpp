@@ -48,7 +48,10 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
     for (i64 g = 0; g < groups.count; first += std::max<i64>(groups.sizes[g], 0), ++g) {
         Product<T> all{transa[g], transb[g], m[g],   n[g],    k[g],    alpha[g], nullptr,
                        lda[g],    nullptr,   ldb[g], beta[g], nullptr, ldc[g]};
-        if (vectors) all.ldb = all.k, all.ldc = all.m;  // vectors have no use for these
+        if (vectors) {  // which have no leading dimensions, whatever the caller says
+            all.ldb = all.k;
+            all.ldc = all.m;
+        }
         const i64 size = groups.sizes[g], threads = vok_serv_get_max_threads();
         const double work = std::max(work_of<T>(all.m, all.n, all.k), 1000.0);  // a call costs something too
 
