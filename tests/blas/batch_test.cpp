@@ -2,6 +2,8 @@
 #include <vok/blas_batch.h>
 
 #include <array>
+#include <cstdlib>
+#include <memory>
 
 #include "layer/blas/threaded.hpp"
 #include "support.hpp"
@@ -269,6 +271,50 @@ TYPED_TEST(BlasBatch, ProductsThatMeetInMemoryComeInOrder)
         Batch<T>::gemm_strided("N", "T", &n, &n, &n, &alpha, a.data(), &n, &room, c.chain ? &strided[0] : &b_values[0],
                                &n, &c.stride_b, &beta, &strided[size_t(room)], &c.ldc, &c.stride_c, &size);
         expect_near(strided, expected, tolerance<T>(50));
+    }
+}
+
+// Thousands of small products, whose results lie in no order.
+TYPED_TEST(BlasBatch, SmallProductsAddUpWhereverTheirResultsLie)
+{
+    using T = TypeParam;
+    struct Case {
+        const char* name;
+        i64 n, columns, ld, results, gap;  // every other result lies behind the gap
+    };
+    const i64 size = 20'000, groups = 1;
+    const T one = 1;
+    std::vector<T> a(64), b(100);
+    for (size_t i = 0; i < b.size(); ++i) b[i] = T(Real<T>(i % 5));
+    for (size_t i = 0; i < a.size(); ++i) a[i] = T(Real<T>(i % 3));
+    for (const Case& p : {Case{"one vector, for which leading dimensions don't count", 4, 1, 1, 1, 0},
+                          {"a matrix each", 4, 4, 4, size, 0},
+                          {"each matrix twice", 4, 4, 4, size / 2, 0},
+                          {"a matrix each, far apart", 8, 8, 8, size, 1 << 24},
+                          {"each matrix twice, far apart", 8, 8, 8, size / 2, 1 << 24}}) {
+        SCOPED_TRACE(p.name);
+        const i64 room = p.n * p.columns;
+        const std::unique_ptr<T, decltype(&std::free)> c(
+            static_cast<T*>(std::calloc(size_t(p.results * room + p.gap), sizeof(T))), std::free);
+        std::vector<const T*> a_at(size_t(size), a.data()), b_at;
+        std::vector<T*> c_at;
+        std::vector<T> expected(size_t(p.results * room));
+        for (i64 i = 0; i < size; ++i) {
+            const i64 result = i * 7919 % p.results;
+            b_at.push_back(&b[size_t(i % 30)]);
+            c_at.push_back(c.get() + result * room + result % 2 * p.gap);
+            for (i64 entry = 0; entry < room; ++entry)
+                for (i64 l = 0; l < p.n; ++l)
+                    expected[size_t(result * room + entry)] +=
+                        a[size_t(entry % p.n + l * p.n)] * b_at.back()[l + entry / p.n * p.n];
+        }
+        Batch<T>::gemm("N", "N", &p.n, &p.columns, &p.n, &one, a_at.data(), &p.n, b_at.data(), &p.ld, &one, c_at.data(),
+                       &p.ld, &groups, &size, 0);
+        i64 wrong = 0;
+        for (i64 i = 0; i < size; ++i)
+            wrong +=
+                !std::equal(c_at[size_t(i)], c_at[size_t(i)] + room, &expected[size_t(i * 7919 % p.results * room)]);
+        EXPECT_EQ(wrong, 0);
     }
 }
 

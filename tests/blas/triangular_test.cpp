@@ -95,7 +95,8 @@ TYPED_TEST(Triangular, MultiplyAndSolveUndoEachOther)
 TYPED_TEST(Triangular, OtherNamesMultiplyAndSolveToo)
 {
     using T = TypeParam;
-    for (const Shape& shape : {shapes[0], Shape{"vectors on several threads", 901, 1}})
+    const i64 shared = sizeof(T) > 8 ? 1030 : 1450;  // float stays with one thread to solve
+    for (const Shape& shape : {shapes[0], Shape{"vectors on several threads", shared, 1}})
         this->for_all_letters(shape, [&](Letters l, const Dense<T>& a, const Dense<T>& x, const Dense<T>& product) {
             // The first column of b as a vector with gaps.
             const auto vector = [&](const Dense<T>& b) {

@@ -46,8 +46,12 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
 
     i64 first = 0;
     for (i64 g = 0; g < groups.count; first += std::max<i64>(groups.sizes[g], 0), ++g) {
-        const Product<T> all{transa[g], transb[g], m[g],   n[g],    k[g],    alpha[g], nullptr,
-                             lda[g],    nullptr,   ldb[g], beta[g], nullptr, ldc[g]};
+        Product<T> all{transa[g], transb[g], m[g],   n[g],    k[g],    alpha[g], nullptr,
+                       lda[g],    nullptr,   ldb[g], beta[g], nullptr, ldc[g]};
+        if (vectors) {  // which have no leading dimensions, whatever the caller says
+            all.ldb = all.k;
+            all.ldc = all.m;
+        }
         const i64 size = groups.sizes[g], threads = vok_serv_get_max_threads();
         const double work = std::max(work_of<T>(all.m, all.n, all.k), 1000.0);  // a call costs something too
 
@@ -57,11 +61,12 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
         const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
         i64 pieces = pieces_lasting(nanoseconds, size, threads);
         const bool few = size < 2 * threads, large = work >= 2 * least_work;
-        if (pieces > 1 && !(few && large) && all.fits() && all.m > 0 && all.n > 0 &&
-            !side_by_side<T>({{{c, all.m, all.n, all.ldc},
-                               {a, a_rows, a_columns, all.lda},
-                               {b, b_stored ? all.k : all.n, b_stored ? all.n : all.k, all.ldb}}},
-                             first, size, pieces))
+        // What the kernels refuse goes to them in order, too: they know more letters than we do.
+        if (pieces > 1 && !(few && large) &&
+            !(all.fits() && side_by_side<T>({{{c, all.m, all.n, all.ldc, true},
+                                              {a, a_rows, a_columns, all.lda},
+                                              {b, b_stored ? all.k : all.n, b_stored ? all.n : all.k, all.ldb}}},
+                                            first, size, pieces, nanoseconds)))
             pieces = 1;
 
         // Too few products to go round, or one that needs another: each is divided by itself, if it is enough for two

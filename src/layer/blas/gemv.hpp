@@ -25,8 +25,19 @@ constexpr i64 gemv_shared_from = 200;
 // A matrix of up to this size is taken to lie in the caches.
 constexpr i64 gemv_cached_bytes = 16 << 20;
 
+// Updates and triangles gain from threads later: they store the matrix, too, or add up partial results.
+constexpr i64 update_least_bytes = 1 << 20;
+
 template <class T> constexpr i64 triangle_bytes(i64 n) { return n * (n + 1) / 2 * i64(sizeof(T)); }
-template <class T> constexpr bool is_small_triangle(i64 n) { return triangle_bytes<T>(n) < gemv_least_bytes; }
+
+// Whether one thread is as fast. A triangle that two vectors update takes twice the time. Two or three threads lose
+// more than they gain where it lies in the caches, but not in that of one core: they fetch it from each other.
+template <class T> bool is_small_triangle(i64 n, i64 vectors = 1)
+{
+    const i64 bytes = triangle_bytes<T>(n);
+    return bytes * vectors < update_least_bytes ||
+           (bytes >= gemv_halved_from && bytes < gemv_cached_bytes && vok_serv_get_max_threads() < 4);
+}
 
 // Returns work(pieces), with the number of pieces that suits a call which goes once through so many bytes of a matrix.
 template <class Work> auto share_matrix(i64 bytes, const Work& work)

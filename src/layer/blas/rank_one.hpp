@@ -52,10 +52,14 @@ template <class T, class Update>
     });
 }
 
+// A column takes as long as so many entries on top of its own.
+constexpr i64 entries_for_column = 16;
+
 #define UPDATE(name, kernel)                                                                                       \
     template <class T> void name(i64 m, i64 n, T alpha, const T* x, i64 incx, const T* y, i64 incy, T* a, i64 lda) \
     {                                                                                                              \
-        if (m * n * i64(sizeof(T)) < gemv_least_bytes) return kernel(m, n, alpha, x, incx, y, incy, a, lda);       \
+        if ((m + entries_for_column) * n * i64(sizeof(T)) < update_least_bytes)                                    \
+            return kernel(m, n, alpha, x, incx, y, incy, a, lda);                                                  \
         update_parts(m, n, alpha, x, incx, y, incy, a, lda, [](auto... arguments) { kernel(arguments...); });      \
     }
 UPDATE(ger, ger_here)
@@ -91,61 +95,66 @@ template <class T> struct StoredTriangle {
     }
 };
 
-// A := alpha * x * x^H + A. False when nothing was done, and the call is one for the kernel.
-template <class T> [[gnu::noinline]] bool add_square(const StoredTriangle<T>& a, Real<T> alpha, const T* x, i64 incx)
+// A := alpha * x * x^H + A. What suits one thread, or is to be refused, is left to update_here, which calls the kernel.
+template <class T, class Update>
+[[gnu::noinline]] void add_square(const StoredTriangle<T>& a, Real<T> alpha, const T* x, i64 incx,
+                                  const Update& update_here)
 {
-    if (!a.fits() || alpha == 0 || incx == 0) return false;
-    return share_matrix(triangle_bytes<T>(a.n), [&](i64 pieces) {
-        if (pieces == 1) return false;
+    if (!a.fits() || alpha == 0 || incx == 0) return update_here();
+    share_matrix(triangle_bytes<T>(a.n), [&](i64 pieces) {
+        if (pieces == 1) return update_here();
         const PlainVector<T> plain(a.n, x, incx);
-        if (!plain) return false;
+        if (!plain) return update_here();
         const core::Turned<T> v = plain.turned();
         a.update(pieces, [&](i64 j, i64 first, i64 rows, T* part) {
             // Like the kernels: real columns that belong to a zero keep their values, whatever x holds.
             if (is_complex<T> || v.x[j] != T(0)) core::add(rows, alpha * conjugate(v.x[j]), v.from(first), part);
         });
-        return true;
     });
 }
 
 // A := alpha * x * y^H + conj(alpha) * y * x^H + A, in the same way.
-template <class T>
-[[gnu::noinline]] bool add_products(const StoredTriangle<T>& a, T alpha, const T* x, i64 incx, const T* y, i64 incy)
+template <class T, class Update>
+[[gnu::noinline]] void add_products(const StoredTriangle<T>& a, T alpha, const T* x, i64 incx, const T* y, i64 incy,
+                                    const Update& update_here)
 {
-    if (!a.fits() || alpha == T(0) || incx == 0 || incy == 0) return false;
-    return share_matrix(triangle_bytes<T>(a.n), [&](i64 pieces) {
-        if (pieces == 1) return false;
+    if (!a.fits() || alpha == T(0) || incx == 0 || incy == 0) return update_here();
+    share_matrix(triangle_bytes<T>(a.n), [&](i64 pieces) {
+        if (pieces == 1) return update_here();
         const PlainVector<T> plain_x(a.n, x, incx), plain_y(a.n, y, incy);
-        if (!plain_x || !plain_y) return false;
+        if (!plain_x || !plain_y) return update_here();
         const core::Turned<T> v = plain_x.turned(), w = plain_y.turned();
         a.update(pieces, [&](i64 j, i64 first, i64 rows, T* part) {
             core::add(rows, product(alpha, conjugate(w.x[j])), v.from(first),
                       product(conjugate(alpha), conjugate(v.x[j])), w.from(first), part);
         });
-        return true;
     });
 }
 
 #define UPDATES(one, two, packed_one, packed_two)                                                                     \
     template <class T> void one(char uplo, i64 n, Real<T> alpha, const T* x, i64 incx, T* a, i64 lda)                 \
     {                                                                                                                 \
-        if (is_small_triangle<T>(n) || !add_square<T>({uplo, n, a, lda, false}, alpha, x, incx))                      \
-            core::one(uplo, n, alpha, x, incx, a, lda);                                                               \
+        const auto update_here = [&] { core::one(uplo, n, alpha, x, incx, a, lda); };                                 \
+        if (is_small_triangle<T>(n)) return update_here();                                                            \
+        add_square<T>({uplo, n, a, lda, false}, alpha, x, incx, update_here);                                         \
     }                                                                                                                 \
     template <class T> void two(char uplo, i64 n, T alpha, const T* x, i64 incx, const T* y, i64 incy, T* a, i64 lda) \
     {                                                                                                                 \
-        if (is_small_triangle<T>(n) || !add_products<T>({uplo, n, a, lda, false}, alpha, x, incx, y, incy))           \
-            core::two(uplo, n, alpha, x, incx, y, incy, a, lda);                                                      \
+        const auto update_here = [&] { core::two(uplo, n, alpha, x, incx, y, incy, a, lda); };                        \
+        if (is_small_triangle<T>(n, 2)) return update_here();                                                         \
+        add_products<T>({uplo, n, a, lda, false}, alpha, x, incx, y, incy, update_here);                              \
     }                                                                                                                 \
     template <class T> void packed_one(char uplo, i64 n, Real<T> alpha, const T* x, i64 incx, T* ap)                  \
     {                                                                                                                 \
-        if (is_small_triangle<T>(n) || !add_square<T>({uplo, n, ap, 0, true}, alpha, x, incx))                        \
-            core::packed_one(uplo, n, alpha, x, incx, ap);                                                            \
+        const auto update_here = [&] { core::packed_one(uplo, n, alpha, x, incx, ap); };                              \
+        if (is_small_triangle<T>(n)) return update_here();                                                            \
+        add_square<T>({uplo, n, ap, 0, true}, alpha, x, incx, update_here);                                           \
     }                                                                                                                 \
     template <class T> void packed_two(char uplo, i64 n, T alpha, const T* x, i64 incx, const T* y, i64 incy, T* ap)  \
     {                                                                                                                 \
-        if (is_small_triangle<T>(n) || !add_products<T>({uplo, n, ap, 0, true}, alpha, x, incx, y, incy))             \
-            core::packed_two(uplo, n, alpha, x, incx, y, incy, ap);                                                   \
+        const auto update_here = [&] { core::packed_two(uplo, n, alpha, x, incx, y, incy, ap); };                     \
+        if (is_small_triangle<T>(n, 2)) return update_here();                                                         \
+        add_products<T>({uplo, n, ap, 0, true}, alpha, x, incx, y, incy, update_here);                                \
     }
 UPDATES(syr, syr2, spr, spr2)
 UPDATES(her, her2, hpr, hpr2)

@@ -1,10 +1,13 @@
 // Whether the operations of a batch can run at the same time: none may write what another one uses.
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <atomic>
 
 #include "common/batch.hpp"
 #include "common/buffer.hpp"
+#include "common/scalar.hpp"
 #include "layer/parallel/spans.hpp"
 
 namespace vok::blas {
@@ -13,133 +16,153 @@ namespace vok::blas {
 template <class T> struct Matrices {
     Operands<const T> each;
     i64 rows, columns, ld;
+    bool written = false;
 
     // The memory in which those of a slice lie.
-    Span around(Slice s, bool written) const
+    Span around(Slice s) const
     {
         const auto [first, last] = each.bounds(s.first, s.size);
         const i64 length = rows < 1 || columns < 1 ? 0 : rows + (columns - 1) * ld;
         return {reinterpret_cast<const char*>(first), reinterpret_cast<const char*>(last + length), written};
     }
-    Span column(i64 i, i64 j, bool written) const
-    {
-        const T* const begin = each[i] + j * ld;
-        return {reinterpret_cast<const char*>(begin), reinterpret_cast<const char*>(begin + rows), written};
-    }
 };
+
+// The operands of a product; the first one is written.
+template <class T> using AllMatrices = std::array<Matrices<T>, 3>;
+using Around = std::array<Span, 3>;
 
 inline bool meet(const Span& x, const Span& y) { return x.begin < y.end && y.begin < x.end; }
 
-// The operations from `first` on, shared out in pieces by slice_even. The first operand is written. Those of one piece
-// run in their order, so that they may have memory in common.
-template <class T> bool pieces_lie_apart(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size, i64 pieces)
+// A bit for each real number in some memory, 64 to a word.
+template <class T> class Marks {
+public:
+    explicit Marks(const Span& memory)
+        : begin_(memory.begin - 64 * size), last_word_((memory.end - memory.begin) / (64 * size) + 3)
+    {
+    }
+    i64 words() const { return last_word_ + 1; }
+
+    // Calls mark(word, bits) for the numbers of matrices, as far as they lie in that memory. Ends early, and returns
+    // true, when a call has returned bits.
+    template <class Mark> bool any(const Matrices<T>& matrices, Slice s, const Mark& mark) const
+    {
+        constexpr i64 each = sizeof(T) / size;
+        const bool whole = matrices.ld == matrices.rows;  // columns without gaps are one
+        const i64 columns = whole ? 1 : matrices.columns, height = matrices.rows * (whole ? matrices.columns : 1);
+        const i64 ld = matrices.ld * each, last_word = last_word_, end = s.first + s.size;
+        uint64_t found = 0;
+        for (i64 i = s.first, next; i < end && found == 0; i = next) {
+            // Matrices below each other are one, and one that is read again needs no second look.
+            const T* const begin = matrices.each[i];
+            i64 rows = height;
+            for (next = i + 1; next < end && matrices.each[next] == begin + rows; ++next) rows += height;
+            while (!matrices.written && next < end && matrices.each[next] == matrices.each[next - 1]) ++next;
+
+            const i64 first = (reinterpret_cast<const char*>(begin) - begin_) / size;
+            for (i64 row = 0; row < rows * each; row += 64) {
+                const uint64_t bits = ~uint64_t(0) >> std::max<i64>(row + 64 - rows * each, 0);
+                for (i64 j = 0, place = first + row; j < columns; ++j, place += ld) {
+                    const i64 word = place >> 6, shift = place & 63;
+                    if (word >= 0 && word < last_word)
+                        found |= mark(word, bits << shift) | mark(word + 1, bits >> 1 >> (63 - shift));
+                }
+            }
+        }
+        return found != 0;
+    }
+
+private:
+    static constexpr i64 size = sizeof(Real<T>);
+    const char* begin_;
+    i64 last_word_;
+};
+
+// Each thread marks what its operations write. Then the marks are brought together, and what is read is looked up.
+template <class T>
+bool marks_lie_apart(const AllMatrices<T>& matrices, const Around& around, i64 first, i64 size, const Marks<T>& marks)
 {
-    using Around = std::array<Span, 3>;
+    constexpr i64 least_columns = 1 << 15;
+    const i64 words = marks.words(), threads = runners_for(size * matrices[0].columns / least_columns);
+    const Buffer<uint64_t> marked(words * threads);
+    if (!marked) return false;
+
+    std::atomic<bool> apart = true;
+    // Calls meet(thread, slice) for slices of the operations or words.
+    const auto share = [&](i64 n, const auto& meet) {
+        if (!apart) return;
+        run_parallel(threads, [&](i64 thread) {
+            if (meet(thread, slice_even(n, threads, thread))) apart = false;
+        });
+    };
+    share(size, [&](i64 thread, Slice s) {
+        uint64_t* const own = &marked[thread * words];
+        std::fill_n(own, words, 0);
+        return marks.any(matrices[0], {first + s.first, s.size}, [&](i64 word, uint64_t bits) {
+            const uint64_t before = own[word];
+            own[word] = before | bits;
+            return before & bits;
+        });
+    });
+    share(words, [&](i64, Slice s) {
+        uint64_t twice = 0;
+        for (i64 thread = 1; thread < threads; ++thread)
+            for (i64 word = s.first; word < s.first + s.size; ++word) {
+                twice |= marked[word] & marked[thread * words + word];
+                marked[word] |= marked[thread * words + word];
+            }
+        return twice != 0;
+    });
+    for (const size_t read : {1, 2})
+        if (meet(around[read], around[0]))
+            share(size, [&](i64, Slice s) {
+                return marks.any(matrices[read], {first + s.first, s.size},
+                                 [&](i64 word, uint64_t bits) { return marked[word] & bits; });
+            });
+    return apart;
+}
+
+// The same for matrices here and there in memory, but blocks that interleave don't count as apart.
+template <class T> bool spans_lie_apart(const AllMatrices<T>& matrices, i64 first, i64 size)
+{
+    const Buffer<Span> spans(3 * size);
+    if (!spans) return false;
+    for (i64 i = 0; i < size; ++i)
+        for (i64 operand = 0; operand < 3; ++operand)
+            spans[3 * i + operand] = matrices[size_t(operand)].around({first + i, 1});
+    return apart(spans.data(), 3 * size);
+}
+
+// The operations from `first` on, which take so many nanoseconds on one thread, shared out in pieces by slice_even.
+// Those of one piece run in their order, so that they may have memory in common.
+template <class T>
+bool side_by_side(const AllMatrices<T>& matrices, i64 first, i64 size, i64 pieces, double nanoseconds)
+{
+    constexpr double nanoseconds_per_word = 8, nanoseconds_to_sort = 50;  // at the most, and for each operation
+
     const Buffer<Around> around(pieces);
     if (!around) return false;
     const i64 scans = size < 1 << 14 ? 1 : pieces;  // reading some thousand pointers takes less than sharing it
     run_parallel(scans, [&](i64 scan) {
         for (i64 piece = scan; piece < pieces; piece += scans) {
             const Slice s = slice_even(size, pieces, piece);
-            for (size_t i = 0; i < 3; ++i) around[piece][i] = matrices[i].around({first + s.first, s.size}, i == 0);
+            for (size_t i = 0; i < 3; ++i) around[piece][i] = matrices[i].around({first + s.first, s.size});
         }
     });
+    bool apart = true;
+    Around all = around[0];
     for (i64 piece = 0; piece < pieces; ++piece)
-        for (i64 other = 0; other < pieces; ++other)
-            for (const Span& used : around[other])
-                if (other != piece && meet(around[piece][0], used)) return false;
-    return true;
-}
+        for (size_t i = 0; i < 3; ++i) {
+            const Span& span = around[piece][i];
+            for (i64 other = 0; other < pieces; ++other)
+                apart = apart && (other == piece || !meet(around[other][0], span));
+            all[i] = {std::min(all[i].begin, span.begin), std::max(all[i].end, span.end), span.written};
+        }
+    if (apart) return true;
 
-// Blocks of one larger matrix interleave in memory. Where they stand in columns of blocks, this renumbers the bytes of
-// each such column row by row, which puts every block in one piece. False, and nothing done, where they don't.
-inline bool untangle(Span* spans, i64 count, i64 columns, i64 column_bytes)
-{
-    const char* const origin = spans[0].begin;
-    const i64 band = columns * column_bytes;
-    const auto band_of = [&](const Span& span) {
-        const i64 end = span.begin - origin + column_bytes - 1;
-        return end / band - (end % band < 0);
-    };
-    const auto height_of = [&](const Span& span) { return span.end - span.begin - (columns - 1) * column_bytes; };
-    i64 top = 0, bottom = 0;  // relative to the first block, which may stand anywhere in its column
-    for (const Span* span = spans; span != spans + count; ++span) {
-        const i64 row = span->begin - origin - band_of(*span) * band;
-        top = std::min(top, row);
-        bottom = std::max(bottom, row + height_of(*span));
-        if (bottom - top > column_bytes) return false;
-    }
-    for (Span* span = spans; span != spans + count; ++span) {
-        const i64 before = band_of(*span) * band, row = span->begin - origin - before, height = height_of(*span);
-        span->begin = origin + 2 * before + row * columns;
-        span->end = span->begin + height * columns;
-    }
-    return true;
-}
-
-// Whether an operand of some operations needs a look: no other one is written, and most lie far from that.
-template <class T>
-bool counts(const Matrices<T>& operand, const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size)
-{
-    const Slice all{first, size};
-    return &operand == &matrices[0] || meet(operand.around(all, false), matrices[0].around(all, true));
-}
-
-// The same as pieces_lie_apart for each operation by itself, in whatever order they lie.
-template <class T> bool all_lie_apart(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size)
-{
-    const Matrices<T>& target = matrices[0];
-    const Buffer<Span> spans(size * 3);
-    if (!spans) return false;
-    i64 count = 0;
-    bool blocks = target.ld <= INT32_MAX;  // else the bytes of a band may be more than an integer holds
-    for (const Matrices<T>& m : matrices) {
-        if (!counts(m, matrices, first, size)) continue;
-        blocks = blocks && m.ld == target.ld && m.columns == target.columns;
-        for (i64 i = first; i < first + size; ++i) spans[count++] = m.around({i, 1}, &m == &target);
-    }
-    if (blocks) untangle(spans.data(), count, target.columns, target.ld * i64(sizeof(T)));
-    return apart(spans.data(), count);
-}
-
-// Most results that several operations add to show it here.
-template <class T> bool first_columns_lie_apart(const Matrices<T>& target, i64 first, i64 size)
-{
-    const Buffer<Span> spans(size);
-    if (!spans) return false;
-    for (i64 i = 0; i < size; ++i) spans[i] = target.column(first + i, 0, true);
-    return apart(spans.data(), size);
-}
-
-// The same for each column of each matrix. It takes longer, but finds blocks of larger matrices apart wherever they
-// stand.
-template <class T> bool columns_lie_apart(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size)
-{
-    constexpr i64 most_columns = 1 << 21, least_columns = 1 << 12;
-    std::array<i64, 3> columns_of = {};
-    for (size_t i = 0; i < 3; ++i)
-        if (counts(matrices[i], matrices, first, size)) columns_of[i] = std::max<i64>(matrices[i].columns, 0);
-    const i64 columns = columns_of[0] + columns_of[1] + columns_of[2];
-    const bool has_gaps = matrices[0].ld > matrices[0].rows && matrices[0].columns > 1;
-    if (!has_gaps || columns > most_columns / size || !first_columns_lie_apart(matrices[0], first, size)) return false;
-    const Buffer<Span> spans(size * columns);
-    if (!spans) return false;
-    const i64 slices = runners_for(size * columns / least_columns);
-    run_parallel(slices, [&](i64 slice) {
-        const Slice s = slice_even(size, slices, slice);
-        Span* next = spans.data() + s.first * columns;
-        for (i64 i = s.first; i < s.first + s.size; ++i)
-            for (size_t k = 0; k < 3; ++k)
-                for (i64 j = 0; j < columns_of[k]; ++j) *next++ = matrices[k].column(first + i, j, k == 0);
-    });
-    return apart(spans.data(), size * columns);
-}
-
-// Whether those pieces can run at the same time.
-template <class T> bool side_by_side(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size, i64 pieces)
-{
-    return pieces_lie_apart(matrices, first, size, pieces) || all_lie_apart(matrices, first, size) ||
-           columns_lie_apart(matrices, first, size);
+    const Marks<T> marks(all[0]);
+    if (double(marks.words()) * nanoseconds_per_word < nanoseconds)
+        return marks_lie_apart(matrices, all, first, size, marks);
+    return nanoseconds > nanoseconds_to_sort * double(size) && spans_lie_apart(matrices, first, size);
 }
 
 }  // namespace vok::blas

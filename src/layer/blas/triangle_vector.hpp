@@ -18,10 +18,8 @@
 
 namespace vok::blas {
 
-// From this size on, a triangle is halved to solve with it.
-constexpr i64 trsv_halved_from = 3 * gemv_least_bytes;
-
-template <class T> void trsv(char uplo, char trans, char diag, i64 n, const T* a, i64 lda, T* x, i64 incx);
+// From the first size on, a triangle is halved to solve with it, and its halves again down to the second.
+constexpr i64 trsv_shared_from = 8 << 20, trsv_halved_from = 3 * gemv_least_bytes;
 
 // The rows that a band of the stored triangle's columns reaches.
 inline Slice rows_of_band(bool upper, i64 n, Slice band)
@@ -47,33 +45,34 @@ Buffer<T> sum_over_bands(bool upper, i64 n, i64 pieces, const Rows& rows_of, con
     return results;
 }
 
-// Each stored entry serves for itself and for its mirror image at once. False when nothing was done, and the call is
-// one for the kernel.
-template <class T>
-[[gnu::noinline]] bool multiply_symmetric(char uplo, i64 n, T alpha, const T* a, i64 lda, const T* x, i64 incx, T beta,
-                                          T* y, i64 incy)
+// Each stored entry serves for itself and for its mirror image at once. What suits one thread, or is to be refused, is
+// left to multiply_here, which calls the kernel.
+template <class T, class Multiply>
+[[gnu::noinline]] void multiply_symmetric(char uplo, i64 n, T alpha, const T* a, i64 lda, const T* x, i64 incx, T beta,
+                                          T* y, i64 incy, const Multiply& multiply_here)
 {
     const bool upper = is(uplo, 'U'), fits = n > 0 && lda >= n && incx != 0 && incy != 0;
-    if (!fits || !(upper || is(uplo, 'L')) || alpha == T(0)) return false;
-    return share_matrix(triangle_bytes<T>(n), [&](i64 pieces) {
-        if (pieces == 1) return false;
+    if (!fits || !(upper || is(uplo, 'L')) || alpha == T(0)) return multiply_here();
+    share_matrix(triangle_bytes<T>(n), [&](i64 pieces) {
+        if (pieces == 1) return multiply_here();
         const PlainVector<T> plain(n, x, incx);
-        if (!plain) return false;
+        if (!plain) return multiply_here();
         const auto rows_of = [&](Slice band) { return rows_of_band(upper, n, band); };
         const Buffer<T> sum = sum_over_bands<T>(upper, n, pieces, rows_of, [&](Slice band, T* result) {
             std::fill_n(result + rows_of(band).first, rows_of(band).size, T(0));
             core::multiply_triangle(upper, n, a, lda, band, plain.turned(), core::Collected<T>{result, nullptr});
         });
-        if (sum) core::axpby(n, alpha, sum.data(), 1, beta, y, incy);
-        return bool(sum);
+        if (!sum) return multiply_here();
+        core::axpby(n, alpha, sum.data(), 1, beta, y, incy);
     });
 }
 
 template <class T>
 void symv(char uplo, i64 n, T alpha, const T* a, i64 lda, const T* x, i64 incx, T beta, T* y, i64 incy)
 {
-    if (is_small_triangle<T>(n) || !multiply_symmetric(uplo, n, alpha, a, lda, x, incx, beta, y, incy))
-        core::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy);
+    const auto multiply_here = [&] { core::symv(uplo, n, alpha, a, lda, x, incx, beta, y, incy); };
+    if (is_small_triangle<T>(n)) return multiply_here();
+    multiply_symmetric(uplo, n, alpha, a, lda, x, incx, beta, y, incy, multiply_here);
 }
 
 // A triangle with the vector that it is applied to.
@@ -99,11 +98,12 @@ template <class T> struct TriangleOnVector {
 };
 
 // Each piece multiplies its diagonal block, and what is stored beside that.
-template <class T> [[gnu::noinline]] bool multiply_by_triangle(const TriangleOnVector<T>& p)
+template <class T, class Multiply>
+[[gnu::noinline]] void multiply_by_triangle(const TriangleOnVector<T>& p, const Multiply& multiply_here)
 {
-    if (!p.fits()) return false;
-    return share_matrix(triangle_bytes<T>(p.n), [&](i64 pieces) {
-        if (pieces == 1) return false;
+    if (!p.fits()) return multiply_here();
+    share_matrix(triangle_bytes<T>(p.n), [&](i64 pieces) {
+        if (pieces == 1) return multiply_here();
         const auto rows_of = [&](Slice band) { return p.stored() ? rows_of_band(p.upper(), p.n, band) : band; };
         const Buffer<T> sum = sum_over_bands<T>(p.upper(), p.n, pieces, rows_of, [&](Slice band, T* result) {
             T* const own = result + band.first;
@@ -119,15 +119,16 @@ template <class T> [[gnu::noinline]] bool multiply_by_triangle(const TriangleOnV
             else
                 core::gemv(p.trans, beside.size, band.size, T(1), block, p.lda, p.part(beside), p.incx, T(1), own, 1);
         });
-        if (sum) core::copy(p.n, sum.data(), 1, p.x, p.incx);
-        return bool(sum);
+        if (!sum) return multiply_here();
+        core::copy(p.n, sum.data(), 1, p.x, p.incx);
     });
 }
 
 template <class T> void trmv(char uplo, char trans, char diag, i64 n, const T* a, i64 lda, T* x, i64 incx)
 {
-    if (is_small_triangle<T>(n) || !multiply_by_triangle<T>({uplo, trans, diag, n, a, lda, x, incx}))
-        core::trmv(uplo, trans, diag, n, a, lda, x, incx);
+    const auto multiply_here = [&] { core::trmv(uplo, trans, diag, n, a, lda, x, incx); };
+    if (is_small_triangle<T>(n)) return multiply_here();
+    multiply_by_triangle<T>({uplo, trans, diag, n, a, lda, x, incx}, multiply_here);
 }
 
 // Halves the triangle. The threads share the product that couples the halves.
@@ -137,8 +138,11 @@ template <class T> [[gnu::noinline]] bool solve_by_halves(const TriangleOnVector
     const Slice left{0, p.n / 2}, right{left.size, p.n - left.size};
     const bool left_first = p.upper() != p.stored();
     const Slice first = left_first ? left : right, second = left_first ? right : left;
-    const auto solve = [&](Slice half) {
-        trsv(p.uplo, p.trans, p.diag, half.size, p.at(half.first, half.first), p.lda, p.part(half), p.incx);
+    const auto solve = [&](Slice s) {
+        const TriangleOnVector<T> half{p.uplo, p.trans,   p.diag, s.size, p.at(s.first, s.first),
+                                       p.lda,  p.part(s), p.incx};
+        if (triangle_bytes<T>(s.size) < trsv_halved_from || !solve_by_halves(half))
+            core::trsv(p.uplo, p.trans, p.diag, s.size, half.a, p.lda, half.x, p.incx);
     };
     solve(first);
     const Slice rows = p.upper() ? left : right, columns = p.upper() ? right : left;
@@ -150,7 +154,8 @@ template <class T> [[gnu::noinline]] bool solve_by_halves(const TriangleOnVector
 
 template <class T> void trsv(char uplo, char trans, char diag, i64 n, const T* a, i64 lda, T* x, i64 incx)
 {
-    if (triangle_bytes<T>(n) < trsv_halved_from || !solve_by_halves<T>({uplo, trans, diag, n, a, lda, x, incx}))
+    if (triangle_bytes<T>(n) < trsv_shared_from || is_small_triangle<T>(n) ||
+        !solve_by_halves<T>({uplo, trans, diag, n, a, lda, x, incx}))
         core::trsv(uplo, trans, diag, n, a, lda, x, incx);
 }
 
