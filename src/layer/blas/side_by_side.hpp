@@ -28,27 +28,14 @@ template <class T> struct Matrices {
     }
 };
 
-inline bool meet(const Span& x, const Span& y) { return x.begin < y.end && y.begin < x.end; }
-
-// The operations from `first` on, shared out in pieces by slice_even. The first operand is written. Those of one piece
-// run in their order, so that they may have memory in common.
+// The operations from `first` on, shared out in pieces by slice_even. The first operand is written.
 template <class T> bool pieces_lie_apart(const std::array<Matrices<T>, 3>& matrices, i64 first, i64 size, i64 pieces)
 {
-    using Around = std::array<Span, 3>;
-    const Buffer<Around> around(pieces);
-    if (!around) return false;
-    const i64 scans = size < 1 << 14 ? 1 : pieces;  // reading some thousand pointers takes less than sharing it
-    run_parallel(scans, [&](i64 scan) {
-        for (i64 piece = scan; piece < pieces; piece += scans) {
-            const Slice s = slice_even(size, pieces, piece);
-            for (size_t i = 0; i < 3; ++i) around[piece][i] = matrices[i].around({first + s.first, s.size}, i == 0);
-        }
+    return pieces_apart(pieces, size, [&](i64 piece) {
+        const auto [before, count] = slice_even(size, pieces, piece);
+        const auto around = [&](size_t i) { return matrices[i].around({first + before, count}, i == 0); };
+        return std::array{around(0), around(1), around(2)};
     });
-    for (i64 piece = 0; piece < pieces; ++piece)
-        for (i64 other = 0; other < pieces; ++other)
-            for (const Span& used : around[other])
-                if (other != piece && meet(around[piece][0], used)) return false;
-    return true;
 }
 
 // Blocks of one larger matrix interleave in memory. Where they stand in columns of blocks, this renumbers the bytes of
