@@ -230,13 +230,20 @@ template <class Make> void run_batch(i64 groups, Integers sizes, const Make& mak
     GroupStart end;
     while (end.group < groups) end = batch.after(end);
     const Share all{{}, 0, end.values};
+    const auto one_by_one = [&] {
+        for (i64 group = 0, matrix = 0; group < groups; ++group) {
+            const auto task = make(group);
+            for (const i64 last = matrix + std::max<i64>(sizes[group], 0); matrix < last; ++matrix)
+                task.run(matrix, 0, 0, task.rows, task.cols);
+        }
+    };
 
     const i64 threads = vok_serv_get_max_threads(), bytes = end.values * i64(sizeof(make(0).alpha));
     const i64 worth = (bytes + end.matrices * call_bytes) / least_bytes;
     const i64 pieces = threads == 1 ? 1 : std::min({worth, 4 * threads, end.values});
-    if (pieces < 2) return batch.run(all);
+    if (pieces < 2) return one_by_one();
     const Buffer<Share> shares(pieces);
-    if (!shares) return batch.run(all);
+    if (!shares) return one_by_one();
     GroupStart start;
     for (i64 piece = 0; piece < pieces; ++piece) {
         const Slice values = slice_even(end.values, pieces, piece);
@@ -255,7 +262,7 @@ template <class Make> void run_batch(i64 groups, Integers sizes, const Make& mak
     };
     if (!pieces_apart(pieces, end.matrices, around) &&
         (bytes < end.matrices * least_sorted_bytes || !matrices_apart(batch, all, end.matrices)))
-        return batch.run(all);
+        return one_by_one();
     run_parallel(pieces, [&](i64 piece) { batch.run(shares[piece]); });
 }
 
