@@ -17,7 +17,8 @@
 
 namespace vok::trans {
 
-// A piece moves this many bytes at least, where the call for each matrix counts as `call_bytes`.
+// A piece moves this many bytes at least. The call for each matrix takes as long as `call_bytes`, but for the first one
+// of a group: sharing groups out costs that much again.
 constexpr i64 least_bytes = 1 << 18, call_bytes = 256;
 // Smaller matrices are moved sooner than sorted.
 constexpr i64 least_sorted_bytes = 512;
@@ -239,7 +240,7 @@ template <class Make> void run_batch(i64 groups, Integers sizes, const Make& mak
     };
 
     const i64 threads = vok_serv_get_max_threads(), bytes = end.values * i64(sizeof(make(0).alpha));
-    const i64 worth = (bytes + end.matrices * call_bytes) / least_bytes;
+    const i64 worth = (bytes + (end.matrices - groups) * call_bytes) / least_bytes;
     const i64 pieces = threads == 1 ? 1 : std::min({worth, 4 * threads, end.values});
     if (pieces < 2) return one_by_one();
     const Buffer<Share> shares(pieces);
