@@ -2,7 +2,7 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
+#include <type_traits>
 
 #include "common/buffer.hpp"
 #include "common/split.hpp"

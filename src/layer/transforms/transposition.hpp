@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <array>
-#include <type_traits>
 
 #include "common/batch.hpp"
 #include "common/buffer.hpp"
