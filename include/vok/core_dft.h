@@ -20,7 +20,8 @@ enum {
     VOK_DFT_NO_DATA = 3,
     VOK_DFT_NOT_SUPPORTED = 4, /* packed real values in more than one dimension, or a call that contradicts how the
                                 * descriptor was made or committed: its precision, its domain, or one array for two */
-    VOK_DFT_ALREADY_COMMITTED = 7
+    VOK_DFT_ALREADY_COMMITTED = 7 /* only for a node whose `prepare` isn't the library's, and leaves the chain of an
+                                   * earlier commit there; any other node can be committed again */
 };
 
 /* What `placement` holds. */
@@ -128,8 +129,9 @@ typedef struct vok_dft_descriptor {
 
 /* Makes a descriptor for `dims` dimensions, `real` for transforms from and to real values. All lines
  * adjoin; real ones that are replaced in place have room for their spectrum, 2 * (length / 2 + 1) values.
- * Strides, distances, the batch and the scale factors that the program asks for can be changed until the
- * node is committed. `fill_hooks` is the threading layer's vok_dft_bless_node_thr, or null for one thread.
+ * Strides, distances, the batch and the scale factors that the program asks for can be changed at any time;
+ * changes count from the next commit on. `fill_hooks` is the threading layer's vok_dft_bless_node_thr, or null
+ * for one thread.
  * Returns null without memory, or for more than 7 dimensions. */
 vok_dft_descriptor* vok_dft_create_descriptor(int32_t dims, const int64_t* lengths, int32_t real, int32_t placement,
                                               void (*fill_hooks)(vok_dft_node* node));

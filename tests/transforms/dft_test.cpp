@@ -3,6 +3,7 @@
 
 #include <malloc.h>
 
+#include <limits>
 #include <memory>
 #include <numeric>
 #include <thread>
@@ -652,7 +653,9 @@ TEST(DftCommit, DescribesTheChainAndScalesItsShortestLine)
 
 TEST(DftCommit, RefusesWhatItCantTransform)
 {
-    EXPECT_EQ(vok_dft_commit_node_d_c2c_md_omp(create({4, 0}, false, VOK_DFT_IN_PLACE)->node), VOK_DFT_WRONG_LENGTH);
+    for (const i64 length : {i64(0), std::numeric_limits<i64>::min()})
+        EXPECT_EQ(vok_dft_commit_node_d_c2c_md_omp(create({4, length}, false, VOK_DFT_IN_PLACE)->node),
+                  VOK_DFT_WRONG_LENGTH);
     const i64 huge = i64(1) << 31;
     EXPECT_EQ(vok_dft_commit_node_s_c2c_md_omp(create({huge, huge, huge}, false, VOK_DFT_IN_PLACE)->node),
               VOK_DFT_WRONG_LENGTH);
@@ -666,8 +669,7 @@ TEST(DftCommit, RefusesWhatItCantTransform)
     EXPECT_EQ(vok_dft_compute_forward_dz_par(linked.get(), reals.data(), nullptr, nullptr), VOK_DFT_NOT_SUPPORTED);
 }
 
-// Between real and complex values, one array or two make a difference to where the rows lie. A single line lies the
-// same.
+// Between real and complex values, one array or two make a difference to where the rows lie, but for a single line.
 TEST(DftCommit, RefusesWhatContradictsTheDescriptor)
 {
     const auto data = random_values<vok_complex16>(6 * 6);
@@ -677,7 +679,7 @@ TEST(DftCommit, RefusesWhatContradictsTheDescriptor)
             SCOPED_TRACE(testing::Message() << lengths.size() << "-D " << placement);
             const bool in_place = placement == VOK_DFT_IN_PLACE, line = lengths.size() == 1;
             for (const bool real : {false, true})
-                EXPECT_EQ(D::commit(create(lengths, real, placement)->node, !real), line ? 0 : VOK_DFT_NOT_SUPPORTED);
+                EXPECT_EQ(D::commit(create(lengths, real, placement)->node, !real), VOK_DFT_NOT_SUPPORTED);
             const auto made = create(lengths, true, placement);
             ASSERT_EQ(D::commit(made->node, true), 0);
             const i32 one_array = in_place ? 0 : VOK_DFT_NOT_SUPPORTED,

@@ -46,22 +46,6 @@ Axes replaced_axes_of(const vok_dft_node& top, i64 count)
     return axes;
 }
 
-// Whether the strides from line to line are like this in any dimension, or from one transform of a batch to the next.
-template <class Condition> bool any_step(const vok_dft_node& top, i64 count, const Condition& condition)
-{
-    Axes axes = axes_of(top, count, Direction::forward);
-    return std::any_of(axes.begin() + 1, axes.end(),
-                       [&](const Axis& axis) { return axis.length != 1 && condition(axis); });
-}
-
-// Whether a descriptor was made for values of the other kind, and has their strides: those of complex values are the
-// same before and after, those of real ones differ. A single line lies as it must in any case.
-bool made_for_others(const vok_dft_node& top, bool real)
-{
-    return top.made_for == (real ? VOK_DFT_COMPLEX_VALUES : VOK_DFT_REAL_VALUES) &&
-           any_step(top, top.count, [=](const Axis& axis) { return (axis.in == axis.out) == real; });
-}
-
 // Whether the spectra of real lines fit into the place of their values, and these into the place of the spectra: each
 // line has the same start in both, and none reaches into another.
 bool can_replace(const vok_dft_node& top, i64 count, Direction direction)
@@ -88,10 +72,12 @@ bool can_replace(const vok_dft_node& top, i64 count, Direction direction)
 }
 
 // Whether a descriptor was made for one array, whose lines have room for their spectra, so that two arrays without that
-// would be read behind their end.
+// would be read behind their end. A single line lies the same in both.
 bool lies_in_one_array(const vok_dft_node& top, i64 count)
 {
-    return top.placement == VOK_DFT_IN_PLACE && any_step(top, count, [](const Axis&) { return true; }) &&
+    Axes axes = axes_of(top, count, Direction::forward);
+    return top.placement == VOK_DFT_IN_PLACE &&
+           std::any_of(axes.begin() + 1, axes.end(), [](const Axis& axis) { return axis.length != 1; }) &&
            can_replace(top, count, Direction::forward);
 }
 
@@ -361,7 +347,8 @@ void free_four_step(vok_dft_node& node)
 
 template <class R> i32 commit(vok_dft_node* top, bool real)
 {
-    if (top->dims > most_dimensions || made_for_others(*top, real)) return VOK_DFT_NOT_SUPPORTED;
+    const i32 others = real ? VOK_DFT_COMPLEX_VALUES : VOK_DFT_REAL_VALUES;
+    if (top->dims > most_dimensions || top->made_for == others) return VOK_DFT_NOT_SUPPORTED;
     // The layer's products wrap where they overflow; here is where that is noticed.
     i64 points = 1;
     for (vok_dft_node* node = top; node; node = node->next)

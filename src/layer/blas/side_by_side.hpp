@@ -31,8 +31,6 @@ template <class T> struct Matrices {
 template <class T> using AllMatrices = std::array<Matrices<T>, 3>;
 using Around = std::array<Span, 3>;
 
-inline bool meet(const Span& x, const Span& y) { return x.begin < y.end && y.begin < x.end; }
-
 // A bit for each real number in some memory, 64 to a word.
 template <class T> class Marks {
 public:
@@ -140,25 +138,17 @@ bool side_by_side(const AllMatrices<T>& matrices, i64 first, i64 size, i64 piece
     constexpr double nanoseconds_per_word = 8, nanoseconds_to_sort = 50;  // at the most, and for each operation
 
     const Buffer<Around> around(pieces);
+    const auto around_piece = [&](i64 piece) {
+        const Slice s = slice_even(size, pieces, piece);
+        const auto own = [&](const Matrices<T>& operand) { return operand.around({first + s.first, s.size}); };
+        return Around{own(matrices[0]), own(matrices[1]), own(matrices[2])};
+    };
+    if (pieces_apart(around, pieces, size, around_piece)) return true;
     if (!around) return false;
-    const i64 scans = size < 1 << 14 ? 1 : pieces;  // reading some thousand pointers takes less than sharing it
-    run_parallel(scans, [&](i64 scan) {
-        for (i64 piece = scan; piece < pieces; piece += scans) {
-            const Slice s = slice_even(size, pieces, piece);
-            for (size_t i = 0; i < 3; ++i) around[piece][i] = matrices[i].around({first + s.first, s.size});
-        }
-    });
-    bool apart = true;
-    Around all = around[0];
-    for (i64 piece = 0; piece < pieces; ++piece)
-        for (size_t i = 0; i < 3; ++i) {
-            const Span& span = around[piece][i];
-            for (i64 other = 0; other < pieces; ++other)
-                apart = apart && (other == piece || !meet(around[other][0], span));
-            all[i] = {std::min(all[i].begin, span.begin), std::max(all[i].end, span.end), span.written};
-        }
-    if (apart) return true;
 
+    Around all = around[0];
+    for (i64 piece = 1; piece < pieces; ++piece)
+        for (size_t i = 0; i < 3; ++i) all[i].include(around[piece][i]);
     const Marks<T> marks(all[0]);
     if (double(marks.words()) * nanoseconds_per_word < nanoseconds)
         return marks_lie_apart(matrices, all, first, size, marks);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "common/buffer.hpp"
 #include "common/split.hpp"
 #include "layer/parallel/runner.hpp"
 
@@ -12,7 +13,17 @@ namespace vok {
 struct Span {
     const char *begin, *end;
     bool written;
+
+    void include(const Span& other)
+    {
+        if (other.begin == other.end) return;
+        begin = begin == end ? other.begin : std::min(begin, other.begin);
+        end = std::max(end, other.end);
+        written = other.written;
+    }
 };
+
+inline bool meet(const Span& x, const Span& y) { return x.begin < y.end && y.begin < x.end; }
 
 // Slices are sorted side by side, and then merged in pairs.
 inline void sort_by_begin(Span* spans, i64 count)
@@ -39,6 +50,25 @@ inline bool apart(Span* spans, i64 count)
         end = std::max(end, span->end);
         if (span->written) written_end = std::max(written_end, span->end);
     }
+    return true;
+}
+
+// Whether pieces of so many operations together can run at the same time: none may write what another one uses.
+// around(piece) gives the memory in which each of its operands lies, which goes to `spans`. The operations of one piece
+// run in their order, so that they may have memory in common.
+template <class Spans, class Around>
+bool pieces_apart(const Buffer<Spans>& spans, i64 pieces, i64 operations, const Around& around)
+{
+    if (!spans) return false;
+    const i64 scans = operations < 1 << 14 ? 1 : pieces;  // reading some thousand pointers takes less than sharing it
+    run_parallel(scans, [&](i64 scan) {
+        for (i64 piece = scan; piece < pieces; piece += scans) spans[piece] = around(piece);
+    });
+    for (i64 piece = 0; piece < pieces; ++piece)
+        for (const Span& written : spans[piece])
+            for (i64 other = 0; written.written && other < pieces; ++other)
+                for (const Span& used : spans[other])
+                    if (other != piece && meet(written, used)) return false;
     return true;
 }
 

@@ -55,7 +55,7 @@ void describe_dimensions(vok_dft_node& top)
             node->half_length = k == 0 ? length / 2 + 1 : length;
             node->in_stride = dimension.in_stride;
             node->out_stride = dimension.out_stride;
-            node->not_power_of_two = (length & wrapping_product(length - 1, 1)) != 0;
+            node->not_power_of_two = std::popcount(uint64_t(length)) > 1;
             node->log2 = i64(std::bit_width(uint64_t(length))) - 1;
             top.product = wrapping_product(top.product, length);
             top.half_product = wrapping_product(top.half_product, node->half_length);

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <vok/poisson.h>
-#include <vok/service.h>
 
 #include <atomic>
 #include <cstddef>
@@ -93,11 +92,12 @@ template <> struct Arrays<float> {
 
 // Runs body(first, last) over chunks of items. It returns false when a line of the chunk failed, and the
 // grid's status tells how many chunks did.
-template <class Body> void run_pass(vok_pdepl_thread_params& grid, i64 items, const Body& body)
+template <class Body> void run_pass(vok_pdepl_thread_params& grid, const Lines& lines, const Body& body)
 {
-    constexpr i64 items_per_chunk = 6;
+    constexpr i64 items_per_chunk = 6, points_per_thread = 2048;
     if (grid.status < 0) return;
-    const i64 chunks = std::max<i64>(items / items_per_chunk, items >= 0);
+    const i64 items = lines.items, chunks = std::max<i64>(items / items_per_chunk, items >= 0);
+    const i64 threads = items * lines.per_item * (lines.n + 1) / points_per_thread;
     std::atomic<i64> failed = 0;
     const auto run_chunk = [&](i64 chunk) {
         const Slice share = slice_even(items, chunks, chunk);
@@ -107,10 +107,7 @@ template <class Body> void run_pass(vok_pdepl_thread_params& grid, i64 items, co
             ++failed;
         }
     };
-    if (vok_serv_get_max_threads() == 1)
-        for (i64 chunk = 0; chunk < chunks; ++chunk) run_chunk(chunk);
-    else
-        run_parallel(chunks, run_chunk);
+    run_parallel(chunks, std::max<i64>(threads, 1), run_chunk);
     grid.status = -failed;
 }
 

@@ -357,7 +357,7 @@ void solve_uniform(vok_pdepl_thread_params& grid, const Lines& lines, Ends ends,
         diagonals.pins_zero_mode = std::abs(excess[0]) <= doubt[0] && (ends.periodic() || excess[0] != 0) &&
                                    mean_vanishes<T>(grid, lines, !ends.periodic());
     }
-    run_pass(grid, lines.items, [&](i64 first, i64 last) {
+    run_pass(grid, lines, [&](i64 first, i64 last) {
         return solve_items(
             lines, Arrays<T>{grid}.f, first, last, [&](i64 line, i64 count, Values* u, Eliminated* rows) {
                 const auto [excess, doubt, pinned] = diagonals.group(line, count);
@@ -417,7 +417,7 @@ template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends end
     const auto step = [&, n = n](i64 i) { return double(steps[i < 0 && ends.periodic() ? n - 1 + edge : i]); };
     const double sign = grid.param_int[VOK_PDEPL_NEGATE] ? -1 : 1;
     const Singular rule = ends.last == End::neumann ? Singular::may_fit : Singular::fails;
-    run_pass(grid, lines.items, [&](i64 first, i64 last) {
+    run_pass(grid, lines, [&](i64 first, i64 last) {
         return solve_items(lines, arrays.f, first, last, [&](i64 line, i64 count, Values* u, Eliminated* rows) {
             const auto [constant, doubt, pinned] = constants.group(line, count);
             const auto row_of = [&, constant = constant, doubt = doubt](i64 i) {
@@ -472,7 +472,9 @@ template <class T> void solve_sphere(vok_pdepl_thread_params& grid, Ends ends)
         });
     };
     const bool with_poles = ends.periodic();
-    run_pass(grid, with_poles ? grid.nx : grid.nx + 1, [&](i64 first, i64 last) {
+    Lines shared = lines;
+    if (with_poles) --shared.items;  // the last column goes with the first
+    run_pass(grid, shared, [&](i64 first, i64 last) {
         bool solved = true;
         if (with_poles && first == 0) {
             const Lines both{n, lines.step, 2, grid.nx, 1, 0};

@@ -161,7 +161,7 @@ void transform(vok_pdepl_thread_params& grid, const Lines& lines, Places places,
     using Point = Across<R>;
     const bool padded = space && std::is_same_v<R, float>;
     const i64 n = lines.n, edge = padded ? grid.edge_pad : 0, room = n + 3;
-    run_pass(grid, lines.items, [&](i64 first, i64 last) {
+    run_pass(grid, lines, [&](i64 first, i64 last) {
         // A line whose period is odd has no point in its middle, where its halves meet.
         if (ends.periodic() && (n + edge) % 2) return false;
         CoreTransforms<R> transforms{grid, handle, room};

@@ -7,28 +7,9 @@
 
 namespace vok::trans {
 
-// Runs the task that make(group, matrix) gives for each matrix of a grouped batch. A negative size counts as 0.
-template <class Task, class Make>
-void run_groups(i64 groups, i32 int_width, Integers rows, Integers cols, Integers sizes, const Make& make)
-{
-    if (int_width < 0 || int_width > 2) return;
-    i64 count = 0, values = 0;
-    for (i64 group = 0; group < groups; ++group) {
-        const i64 size = std::max<i64>(sizes[group], 0);
-        count += size;
-        values += size * rows[group] * cols[group];
-    }
-    run_batch<Task>(count, values, [&](const auto& visit) {
-        i64 matrix = 0;
-        for (i64 group = 0; group < groups; ++group)
-            for (const i64 end = matrix + std::max<i64>(sizes[group], 0); matrix < end; ++matrix)
-                visit(make(group, matrix));
-    });
-}
-
 template <class T>
-Copy<T> copy_task(char ordering, char trans, i64 rows, i64 cols, T alpha, const T* a, i64 lda, i64 stridea, T* b,
-                  i64 ldb, i64 strideb)
+Copy<T> copy_task(char ordering, char trans, i64 rows, i64 cols, T alpha, Operands<const T> a, i64 lda, i64 stridea,
+                  Operands<T> b, i64 ldb, i64 strideb)
 {
     if (transposes(trans)) std::swap(rows, cols);
     return {rows, cols, alpha, {ordering, trans, a, lda, stridea}, {ordering, 'N', b, ldb, strideb}};
@@ -38,10 +19,11 @@ template <class T>
 void imatcopy_batch_par(char ordering, const char* trans, const void* rows, const void* cols, const T* alpha, T** ab,
                         const void* lda, const void* ldb, uint64_t group_count, const void* group_size, i32 width)
 {
+    if (width < 0 || width > 2) return;
     const bool narrow = width == 1;
     const Integers m{rows, narrow}, n{cols, narrow}, before{lda, narrow}, after{ldb, narrow};
-    run_groups<Replacement<T>>(i64(group_count), width, m, n, {group_size, narrow}, [&](i64 g, i64 matrix) {
-        return Replacement<T>{m[g], n[g], alpha[g], {ordering, trans[g], ab[matrix], before[g]}, after[g]};
+    run_batch(i64(group_count), {group_size, narrow}, [&](i64 g) {
+        return Replacement<T>{m[g], n[g], alpha[g], {ordering, trans[g], Operands<T>(ab), before[g]}, after[g]};
     });
 }
 
@@ -50,10 +32,12 @@ void omatcopy_batch_par(char ordering, const char* trans, const void* rows, cons
                         const T** a, const void* lda, T** b, const void* ldb, uint64_t group_count,
                         const void* group_size, i32 width)
 {
+    if (width < 0 || width > 2) return;
     const bool narrow = width == 1;
     const Integers m{rows, narrow}, n{cols, narrow}, ld{lda, narrow}, target_ld{ldb, narrow};
-    run_groups<Copy<T>>(i64(group_count), width, m, n, {group_size, narrow}, [&](i64 g, i64 matrix) {
-        return copy_task(ordering, trans[g], m[g], n[g], alpha[g], a[matrix], ld[g], 1, b[matrix], target_ld[g], 1);
+    run_batch(i64(group_count), {group_size, narrow}, [&](i64 g) {
+        return copy_task<T>(ordering, trans[g], m[g], n[g], alpha[g], Operands<const T>(a), ld[g], 1, Operands<T>(b),
+                            target_ld[g], 1);
     });
 }
 
@@ -61,8 +45,8 @@ template <class T>
 void imatcopy_batch_strided_par(char ordering, char trans, i64 rows, i64 cols, T alpha, T* ab, i64 lda, i64 ldb,
                                 i64 stride, i64 batch_size)
 {
-    run_strided<Replacement<T>>(rows, cols, batch_size, [&](i64 matrix) {
-        return Replacement<T>{rows, cols, alpha, {ordering, trans, ab + matrix * stride, lda}, ldb};
+    run_batch(1, {&batch_size, 0}, [&](i64) {
+        return Replacement<T>{rows, cols, alpha, {ordering, trans, {ab, stride}, lda}, ldb};
     });
 }
 
@@ -70,9 +54,8 @@ template <class T>
 void omatcopy_batch_strided_par(char ordering, char trans, i64 rows, i64 cols, T alpha, const T* a, i64 lda,
                                 i64 stridea, T* b, i64 ldb, i64 strideb, i64 batch_size)
 {
-    run_strided<Copy<T>>(rows, cols, batch_size, [&](i64 matrix) {
-        return copy_task(ordering, trans, rows, cols, alpha, a + matrix * stridea, lda, 1, b + matrix * strideb, ldb,
-                         1);
+    run_batch(1, {&batch_size, 0}, [&](i64) {
+        return copy_task<T>(ordering, trans, rows, cols, alpha, {a, stridea}, lda, 1, {b, strideb}, ldb, 1);
     });
 }
 
@@ -81,14 +64,14 @@ void omatadd_batch_strided_par(char ordering, char transa, char transb, i64 rows
                                i64 lda, i64 stridea, T beta, const T* b, i64 ldb, i64 strideb, T* c, i64 ldc,
                                i64 stridec, i64 batch_size)
 {
-    run_strided<Sum<T>>(rows, cols, batch_size, [&](i64 matrix) {
+    run_batch(1, {&batch_size, 0}, [&](i64) {
         return Sum<T>{rows,
                       cols,
                       alpha,
                       beta,
-                      {ordering, transa, a + matrix * stridea, lda},
-                      {ordering, transb, b + matrix * strideb, ldb},
-                      {ordering, 'N', c + matrix * stridec, ldc}};
+                      {ordering, transa, {a, stridea}, lda},
+                      {ordering, transb, {b, strideb}, ldb},
+                      {ordering, 'N', {c, stridec}, ldc}};
     });
 }
 
@@ -103,8 +86,9 @@ template <class T>
 void omatcopy2_par(char ordering, char trans, i64 rows, i64 cols, T alpha, const T* a, i64 lda, i64 stridea, T* b,
                    i64 ldb, i64 strideb)
 {
-    run_strided<Copy<T>>(rows, cols, 1, [&](i64) {
-        return copy_task(ordering, trans, rows, cols, alpha, a, lda, stridea, b, ldb, strideb);
+    const i64 one = 1;
+    run_batch(1, {&one, 0}, [&](i64) {
+        return copy_task<T>(ordering, trans, rows, cols, alpha, {a, 0}, lda, stridea, {b, 0}, ldb, strideb);
     });
 }
 

@@ -6,9 +6,9 @@
 #include <vok/service.h>
 
 #include <algorithm>
-#include <ranges>
-#include <tuple>
+#include <array>
 
+#include "common/batch.hpp"
 #include "common/buffer.hpp"
 #include "common/split.hpp"
 #include "layer/parallel/runner.hpp"
@@ -16,27 +16,36 @@
 
 namespace vok::trans {
 
-// A piece moves this many bytes at least, about 50 µs of work.
-constexpr i64 least_bytes = 1 << 18;
+// A piece moves this many bytes at least. The call for each matrix takes as long as `call_bytes`, but for the first one
+// of a group: sharing groups out costs that much again.
+constexpr i64 least_bytes = 1 << 18, call_bytes = 256;
+// Smaller matrices are moved sooner than sorted.
+constexpr i64 least_sorted_bytes = 512;
 // Matrices are cut between multiples of this, so that no two pieces write to one cache line of a row.
 constexpr i64 cut_unit = 64;
 
 constexpr bool transposes(char trans) { return (trans & ~0x20) == 'T' || (trans & ~0x20) == 'C'; }
 
-// A matrix as it is stored, seen through its letter: rows and columns are those of op(x).
+// An operand as it is stored, seen through its letter: rows and columns are those of op(x). A batch has many of one
+// size.
 template <class T> struct Operand {
     char ordering, trans;
-    T* x;
+    Operands<T> each;
     i64 ld, stride = 1;
 
     bool rows_adjoin() const { return ((ordering & ~0x20) == 'R') == transposes(trans); }
-    T* at(i64 row, i64 column) const
+    i64 place(i64 row, i64 column) const
     {
-        return rows_adjoin() ? x + row * stride + column * ld : x + row * ld + column * stride;
+        return rows_adjoin() ? row * stride + column * ld : row * ld + column * stride;
     }
-    Span span(i64 rows, i64 cols, bool written) const
+    T* at(i64 matrix, i64 row, i64 column) const { return each[matrix] + place(row, column); }
+
+    // The memory in which those of a slice lie.
+    Span around(Slice s, i64 rows, i64 cols, bool written) const
     {
-        return {reinterpret_cast<const char*>(x), reinterpret_cast<const char*>(at(rows - 1, cols - 1) + 1), written};
+        const auto [first, last] = each.bounds(s.first, s.size);
+        return {reinterpret_cast<const char*>(first),
+                reinterpret_cast<const char*>(last + place(rows - 1, cols - 1) + 1), written};
     }
 };
 
@@ -47,19 +56,16 @@ template <class T> struct Copy {
     Operand<const T> a;
     Operand<T> b;
 
-    static constexpr i64 operands = 2;
-
     bool divisible() const { return true; }
-    void run(i64 row, i64 column, i64 m, i64 n) const
+    void run(i64 matrix, i64 row, i64 column, i64 m, i64 n) const
     {
         if (transposes(a.trans)) std::swap(m, n);
-        core::omatcopy2_seq(a.ordering, a.trans, m, n, alpha, a.at(row, column), a.ld, a.stride, b.at(row, column),
-                            b.ld, b.stride);
+        core::omatcopy2_seq(a.ordering, a.trans, m, n, alpha, a.at(matrix, row, column), a.ld, a.stride,
+                            b.at(matrix, row, column), b.ld, b.stride);
     }
-    void store_spans(Span* spans) const
+    std::array<Span, 2> around(Slice s) const
     {
-        spans[0] = a.span(rows, cols, false);
-        spans[1] = b.span(rows, cols, true);
+        return {a.around(s, rows, cols, false), b.around(s, rows, cols, true)};
     }
 };
 
@@ -70,24 +76,21 @@ template <class T> struct Sum {
     Operand<const T> a, b;
     Operand<T> c;
 
-    static constexpr i64 operands = 3;
-
     bool divisible() const { return true; }
-    void run(i64 row, i64 column, i64 m, i64 n) const
+    void run(i64 matrix, i64 row, i64 column, i64 m, i64 n) const
     {
-        core::omatadd_seq(a.ordering, a.trans, b.trans, m, n, alpha, a.at(row, column), a.ld, beta, b.at(row, column),
-                          b.ld, c.at(row, column), c.ld);
+        core::omatadd_seq(a.ordering, a.trans, b.trans, m, n, alpha, a.at(matrix, row, column), a.ld, beta,
+                          b.at(matrix, row, column), b.ld, c.at(matrix, row, column), c.ld);
     }
-    void store_spans(Span* spans) const
+    std::array<Span, 3> around(Slice s) const
     {
         // The sum may replace an operand, value by value.
         const auto read = [&](const Operand<const T>& x) {
-            const bool replaced = x.x == c.x && x.ld == c.ld && !transposes(x.trans);
-            return replaced ? Span{} : x.span(rows, cols, false);
+            const bool replaced =
+                s.size == 1 && x.each[s.first] == c.each[s.first] && x.ld == c.ld && !transposes(x.trans);
+            return replaced ? Span{} : x.around(s, rows, cols, false);
         };
-        spans[0] = read(a);
-        spans[1] = read(b);
-        spans[2] = c.span(rows, cols, true);
+        return {read(a), read(b), c.around(s, rows, cols, true)};
     }
 };
 
@@ -98,22 +101,20 @@ template <class T> struct Replacement {
     Operand<T> ab;
     i64 ldb;
 
-    static constexpr i64 operands = 1;
-
     // Only the parts of a square that keeps its place find room for each other.
     bool divisible() const { return transposes(ab.trans) && rows == cols && ab.ld == ldb; }
-    void run(i64, i64 column, i64, i64 n) const
+    void run(i64 matrix, i64, i64 column, i64, i64 n) const
     {
         if (n < cols)
-            exchange(column, n);
+            exchange(ab.each[matrix], column, n);
         else
-            core::imatcopy(ab.ordering, ab.trans, rows, cols, alpha, ab.x, ab.ld, ldb);
+            core::imatcopy(ab.ordering, ab.trans, rows, cols, alpha, ab.each[matrix], ab.ld, ldb);
     }
     // Exchanges what lies below the diagonal in `count` columns with what lies across it.
-    void exchange(i64 first, i64 count) const
+    void exchange(T* x, i64 first, i64 count) const
     {
         T tile[cut_unit * cut_unit];
-        const auto block = [&](i64 i, i64 j) { return ab.x + i + j * ab.ld; };
+        const auto block = [&](i64 i, i64 j) { return x + i + j * ab.ld; };
         for (i64 j = first; j < first + count; j += cut_unit) {
             const i64 n = std::min(cut_unit, cols - j);
             core::imatcopy('C', ab.trans, n, n, alpha, block(j, j), ab.ld, ab.ld);
@@ -125,114 +126,144 @@ template <class T> struct Replacement {
             }
         }
     }
-    void store_spans(Span* spans) const
+    std::array<Span, 1> around(Slice s) const
     {
-        const Operand<T> before{ab.ordering, 'N', ab.x, ab.ld}, after{ab.ordering, ab.trans, ab.x, ldb};
-        spans[0] = before.span(rows, cols, true);
-        spans[0].end = std::max(spans[0].end, after.span(rows, cols, true).end);
+        const Operand<T> before{ab.ordering, 'N', ab.each, ab.ld}, after{ab.ordering, ab.trans, ab.each, ldb};
+        Span span = before.around(s, rows, cols, true);
+        span.include(after.around(s, rows, cols, true));
+        return {span};
     }
 };
 
-// A matrix of the batch, and the number of values in all matrices before it.
-template <class Task> struct Entry {
-    Task task;
-    i64 before;
+// Where a group begins: the matrices and the values in all groups before it.
+struct GroupStart {
+    i64 group = 0, matrices = 0, values = 0;
+};
 
-    i64 size() const { return task.rows * task.cols; }
+// The values of the batch from `first` to `last`, which begin in the group that starts there.
+struct Share {
+    GroupStart start;
+    i64 first, last;
+};
 
-    // Runs the share of this matrix in the values from `first` to `last` of the batch.
-    void run(i64 first, i64 last) const
+// Groups of matrices, each of which has a task: make(group). All matrices are numbered through the groups.
+template <class Make> struct Batch {
+    i64 groups;
+    Integers sizes;
+    const Make& make;
+    i64 least_cut = 0;  // a matrix with fewer values isn't cut, but in the share where it begins
+
+    GroupStart after(const GroupStart& at) const
     {
-        if (!task.divisible()) {
-            if (before >= first && before < last) task.run(0, 0, task.rows, task.cols);
-            return;
+        const i64 size = std::max<i64>(sizes[at.group], 0);
+        return {at.group + 1, at.matrices + size, at.values + size * values_of(make(at.group))};
+    }
+
+    // Calls visit(task, matrices, first, last) for what the share has of each group: the values from `first` to `last`
+    // of those matrices.
+    template <class Visit> void each(const Share& share, const Visit& visit) const
+    {
+        for (GroupStart at = share.start; at.group < groups && at.values < share.last; at = after(at)) {
+            const auto task = make(at.group);
+            const i64 size = values_of(task);
+            i64 first = std::max<i64>(share.first - at.values, 0);
+            i64 last = std::min(share.last - at.values, size * sizes[at.group]);
+            if (first >= last) continue;
+            if (size < least_cut || !task.divisible()) {
+                first = ceil_div(first, size) * size;
+                last = ceil_div(last, size) * size;
+            }
+            const i64 begin = first / size, end = ceil_div(last, size);
+            if (begin < end)
+                visit(task, Slice{at.matrices + begin, end - begin}, first - begin * size, last - begin * size);
         }
-        const bool by_rows = task.rows > task.cols;
-        const i64 length = by_rows ? task.rows : task.cols;
-        const auto cut = [&](i64 value) {
-            if (value >= before + size()) return length;
-            return std::max<i64>(value - before, 0) / (size() / length) / cut_unit * cut_unit;
-        };
-        const i64 from = cut(first), count = cut(last) - from;
-        if (count < 1) return;
-        if (by_rows)
-            task.run(from, 0, count, task.cols);
-        else
-            task.run(0, from, task.rows, count);
     }
+
+    // Runs a share. Of a matrix that is cut it does whole rows, or columns if there are no fewer.
+    void run(const Share& share) const
+    {
+        each(share, [](const auto& task, Slice matrices, i64 first, i64 last) {
+            const bool by_rows = task.rows > task.cols;
+            const i64 length = by_rows ? task.rows : task.cols, size = values_of(task);
+            const auto cut = [&](i64 value) {
+                return value <= 0 ? 0 : value >= size ? length : value / (size / length) / cut_unit * cut_unit;
+            };
+            for (i64 i = matrices.first; i < matrices.first + matrices.size; ++i, first -= size, last -= size) {
+                const i64 from = cut(first), count = cut(last) - from;
+                task.run(i, by_rows ? from : 0, by_rows ? 0 : from, by_rows ? count : task.rows,
+                         by_rows ? task.cols : count);
+            }
+        });
+    }
+
+private:
+    static i64 values_of(const auto& task) { return std::max<i64>(task.rows, 0) * std::max<i64>(task.cols, 0); }
 };
 
-// How many pieces a batch of so many values is worth.
-template <class Task> i64 pieces_of(i64 values)
+// Whether the matrices lie apart, each by itself.
+template <class Make> bool matrices_apart(const Batch<Make>& batch, const Share& all, i64 matrices)
 {
-    const i64 threads = vok_serv_get_max_threads(), value_bytes = sizeof(Task::alpha);
-    return threads == 1 ? 1 : std::min(values * value_bytes / least_bytes, 4 * threads);
+    Span read = {}, written = {};
+    bool interleaved = false;
+    batch.each(all, [&](const auto& task, Slice s, i64, i64) {
+        for (const Span& span : task.around(s)) (span.written ? written : read).include(span);
+        const auto result = [&](i64 i) { return task.around({s.first + i, 1}).back(); };
+        interleaved = interleaved || (s.size > 1 && meet(result(0), result(1)));
+    });
+    if (interleaved) return false;  // as blocks of a larger matrix are
+    const bool reads_count = meet(read, written);
+    const Buffer<Span> spans(matrices * (reads_count ? 3 : 1));
+    if (!spans) return false;
+    i64 count = 0;
+    batch.each(all, [&](const auto& task, Slice s, i64, i64) {
+        for (i64 i = s.first; i < s.first + s.size; ++i)
+            for (const Span& span : task.around({i, 1}))
+                if (span.written || reads_count) spans[count++] = span;
+    });
+    return apart(spans.data(), count);
 }
 
-// Shares the values of `count` tasks that lie apart; entry_of(i) gives task i.
-template <class EntryOf> void share_values(i64 pieces, i64 count, const EntryOf& entry_of)
+// Runs the tasks that make(group) gives. A negative size of a group counts as 0.
+template <class Make> void run_batch(i64 groups, Integers sizes, const Make& make)
 {
-    const auto end_of = [&](i64 i) {
-        const auto& entry = entry_of(i);
-        return entry.before + entry.size();
+    Batch<Make> batch{groups, sizes, make};
+    GroupStart end;
+    while (end.group < groups) end = batch.after(end);
+    const Share all{{}, 0, end.values};
+    const auto one_by_one = [&] {
+        for (i64 group = 0, matrix = 0; group < groups; ++group) {
+            const auto task = make(group);
+            for (const i64 last = matrix + std::max<i64>(sizes[group], 0); matrix < last; ++matrix)
+                task.run(matrix, 0, 0, task.rows, task.cols);
+        }
     };
-    const i64 values = end_of(count - 1);
-    run_parallel(pieces, [&](i64 piece) {
-        const Slice share = slice_even(values, pieces, piece);
-        const i64 end = share.first + share.size;
-        const std::ranges::iota_view<i64, i64> numbers(0, count);
-        i64 i = *std::ranges::partition_point(numbers, [&](i64 number) { return end_of(number) <= share.first; });
-        for (; i < count && entry_of(i).before < end; ++i) entry_of(i).run(share.first, end);
-    });
-}
 
-// Runs the tasks that each(visit) hands out, `count` of them with `values` values together.
-template <class Task, class Each> void run_batch(i64 count, i64 values, const Each& each)
-{
-    const auto one_by_one = [&] { each([](const Task& task) { task.run(0, 0, task.rows, task.cols); }); };
-    const i64 pieces = pieces_of<Task>(values);
+    const i64 threads = vok_serv_get_max_threads(), bytes = end.values * i64(sizeof(make(0).alpha));
+    const i64 worth = (bytes + (end.matrices - groups) * call_bytes) / least_bytes;
+    const i64 pieces = threads == 1 ? 1 : std::min({worth, 4 * threads, end.values});
     if (pieces < 2) return one_by_one();
-
-    const Buffer<Entry<Task>> entries(count);
-    const Buffer<Span> spans(count * Task::operands);
-    if (!entries || !spans) return one_by_one();
-    i64 found = 0, before = 0;
-    each([&](const Task& task) {
-        if (task.rows < 1 || task.cols < 1) return;
-        task.store_spans(&spans[found * Task::operands]);
-        entries[found] = {task, before};
-        before += entries[found++].size();
-    });
-    if (found == 0 || !apart(spans.data(), found * Task::operands)) return one_by_one();
-    share_values(pieces, found, [&](i64 i) -> const Entry<Task>& { return entries[i]; });
-}
-
-// Whether the matrices of a strided batch lie apart, judged by the first two and the last. What isn't as
-// simple as one array for each operand counts as no.
-template <class Task> bool evenly_apart(const Task& first, const Task& second, const Task& last)
-{
-    Span spans[3][Task::operands], whole[Task::operands];
-    first.store_spans(spans[0]);
-    second.store_spans(spans[1]);
-    last.store_spans(spans[2]);
-    for (i64 i = 0; i < Task::operands; ++i) {
-        const auto [a, b, z] = std::tuple(spans[0][i], spans[1][i], spans[2][i]);
-        if (a.written && a.begin < b.end && b.begin < a.end) return false;
-        whole[i] = {std::min(a.begin, z.begin), std::max(a.end, z.end), a.written};
+    const Buffer<Share> shares(pieces);
+    if (!shares) return one_by_one();
+    GroupStart start;
+    for (i64 piece = 0; piece < pieces; ++piece) {
+        const Slice values = slice_even(end.values, pieces, piece);
+        while (batch.after(start).values <= values.first) start = batch.after(start);
+        shares[piece] = {start, values.first, values.first + values.size};
     }
-    return apart(whole, Task::operands);
-}
+    batch.least_cut = end.values / pieces / 8;
 
-// The same for tasks of one size that make(i) gives, which needn't be written down first.
-template <class Task, class Make> void run_strided(i64 rows, i64 cols, i64 count, const Make& make)
-{
-    if (rows < 1 || cols < 1) return;
-    const i64 values = count * rows * cols, pieces = pieces_of<Task>(values);
-    if (pieces > 1 && count > 1 && evenly_apart<Task>(make(0), make(1), make(count - 1)))
-        return share_values(pieces, count, [&](i64 i) { return Entry<Task>{make(i), i * rows * cols}; });
-    run_batch<Task>(count, values, [&](const auto& visit) {
-        for (i64 i = 0; i < count; ++i) visit(make(i));
-    });
+    const auto around = [&](i64 piece) {
+        decltype(make(0).around({})) spans = {};
+        batch.each(shares[piece], [&](const auto& task, Slice matrices, i64, i64) {
+            const auto own = task.around(matrices);
+            for (size_t i = 0; i < own.size(); ++i) spans[i].include(own[i]);
+        });
+        return spans;
+    };
+    if (!pieces_apart(Buffer<decltype(around(0))>(pieces), pieces, end.matrices, around) &&
+        (bytes < end.matrices * least_sorted_bytes || !matrices_apart(batch, all, end.matrices)))
+        return one_by_one();
+    run_parallel(pieces, [&](i64 piece) { batch.run(shares[piece]); });
 }
 
 }  // namespace vok::trans

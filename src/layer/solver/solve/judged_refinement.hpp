@@ -130,7 +130,7 @@ private:
     bool is_hard(const T* x, const T* b, const Fit& fit)
     {
         const auto is_finite = [](T value) { return std::isfinite(std::abs(value)); };
-        return (is_doubtful(x, b, fit) || !(fit.error <= limits_.sure)) && std::all_of(b, b + n_, is_finite);
+        return (!(fit.error <= limits_.sure) || is_doubtful(x, b, fit)) && std::all_of(b, b + n_, is_finite);
     }
 
     bool is_doubtful(const T* x, const T* b, const Fit& fit)
