@@ -61,8 +61,9 @@
  * first one still counts if pivots were replaced, b is more than 10 rounding errors of |A| |x|, and each |r| may be
  * rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large
  * as the largest of them, as given or in the units of the scaling, whichever is less (a hundredth of an epsilon where
- * there is no scaling). But it doesn't if the next correction of the last factor would change its own x by about as much
- * as there is of it: then b contradicts the equations.
+ * there is no scaling). But it doesn't if it leaves more than 1e-5 of b (3e-3 in single precision), and the next
+ * correction of the last factor would change its own x by about as much as there is of it: then b contradicts the
+ * equations.
  *
  * VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is almost 0 somewhere.
  *

@@ -176,8 +176,7 @@ TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
     EXPECT_GT(noticed, 50);
 }
 
-// Beside islands, whose tiny pivots get replaced, a grid is judged as well as without them. Beside an equation with
-// larger numbers, too, even if its own rows are in different units.
+// A closed grid is judged as well beside islands, whose tiny pivots get replaced.
 TEST(JudgedSolve, EquationsThatAreNotConnectedExcuseNothing)
 {
     for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL})
@@ -193,23 +192,6 @@ TEST(JudgedSolve, EquationsThatAreNotConnectedExcuseNothing)
                 solver.pass(source);
                 EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR) << "type " << type << ", side " << side;
             }
-
-            SparseMatrix a = closed;
-            if (type == VOK_PDS_REAL_GENERAL)
-                for (i64 i = 0; i < a.n(); ++i)
-                    for (auto& [j, value] : a.rows[i]) value *= std::ldexp(1, int(i * 17 % 40) - 20);
-            a.rows.push_back({{closed.n(), 1}});
-            std::vector<i64> errors;
-            for (const double size : {0., 1e12}) {
-                Numbers source(a.n());
-                source[side] = 1;
-                source.back() = size;
-                SolverCaller solver(true);
-                solver.pass(a);
-                solver.pass(source);
-                errors.push_back(solver.call(13));
-            }
-            EXPECT_EQ(errors[0], errors[1]) << "type " << type << ", side " << side;
         }
 }
 

@@ -46,8 +46,6 @@ template <class I> struct Symbolic {
     double operations = 0;  // multiplications and additions of one factorization
 
     i64 order() const { return i64(perm.size()); }
-    // Else all rows are connected.
-    bool may_have_parts() const { return std::ranges::count(parent, I(0)) > 1; }
     i64 first_marked_supernode() const { return marked > 0 ? sn_of_col[nodes - marked] - 1 : supernodes; }
 
     Structure<I> structure() const

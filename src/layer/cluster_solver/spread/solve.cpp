@@ -164,7 +164,6 @@ private:
         ask_for(Task::join, 0);
         join_rows_of_all(&parts);
     }
-    bool may_have_parts() const override { return path_.whole.symbolic.may_have_parts(); }
     i32 correct(i64 columns, const T* r, T* c) override
     {
         ask_for(Task::correct, columns);

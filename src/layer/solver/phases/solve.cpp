@@ -94,7 +94,6 @@ private:
     }
     i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
     void join(Parts& parts) override { a_.join(parts); }
-    bool may_have_parts() const override { return solver_.symbolic.may_have_parts(); }
     i32 with_pivoting_factor(bool may_take_seconds, typename MeasuredSystem<T>::Visit visit) override
     {
         auto& kept = solver_.slot().pivoting;

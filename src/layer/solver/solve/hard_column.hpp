@@ -19,6 +19,8 @@ template <class T> class HardColumn {
 
 public:
     static constexpr Real<T> half_of_digits = is_single ? 3.4e-4 : 1.5e-8;
+    // Of b, by a good solution of equations that contradict each other.
+    static constexpr Real<T> most_left = is_single ? 3e-3 : 1e-5;
 
     struct Outcome {
         i32 status = status::ok;
@@ -72,8 +74,6 @@ public:
 private:
     static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
     static constexpr Real<T> rounding_errors = 100 * epsilon;  // that a right solution may have
-    // Of b, by a good solution of equations that contradict each other.
-    static constexpr Real<T> most_left = is_single ? 3e-3 : 1e-5;
     // Where a solution underflows, its residual does so, too.
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
 

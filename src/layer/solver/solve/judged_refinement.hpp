@@ -127,63 +127,67 @@ private:
     }
 
     // Nothing solves for a right-hand side that isn't finite.
-    bool is_hard(const T* x, const T* b, const Fit& fit)
+    bool is_hard(i64 c, const T* b) const
     {
         const auto is_finite = [](T value) { return std::isfinite(std::abs(value)); };
-        return (!(fit.error <= limits_.sure) || is_doubtful(x, b, fit)) && std::all_of(b, b + n_, is_finite);
+        return (is_doubtful(c, b) || !(columns_[c].now.error <= limits_.sure)) &&
+               std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
     }
 
-    bool is_doubtful(const T* x, const T* b, const Fit& fit)
+    bool is_doubtful(i64 c, const T* b) const
     {
-        // A matrix without a tiny pivot is hardly singular, but where pivots were replaced, b may contradict it.
-        const bool may_contradict = !system_.is_faithful || parts_of_first_try_;
-        const auto leaves_doubt = [&](double residual, double size, double right_side) {
-            // Beside a huge x, any residual looks small. The x of a long chain is large, too, and still mostly right
-            // where b is not quite one rounding error.
+        // Beside a huge x, any residual looks small. The x of a long chain is large, too, and still mostly right where
+        // b is not quite one rounding error.
+        const auto is_huge = [](double size, double right_side) {
             constexpr double share_of_a_rounding_error = 1.0 / 8;
-            return right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * size ||
-                   (may_contradict && !(residual <= HardColumn<T>::half_of_digits * right_side));
+            return right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * size;
         };
-        if (!leaves_doubt(fit.residual, fit.size, fit.least_b)) return false;
-        if (!system_.may_have_parts()) return leaves_doubt(fit.residual, fit.size, fit.largest_b);
+        const auto leaves_much = [](double residual, double right_side) {
+            return !(residual <= HardColumn<T>::half_of_digits * right_side);
+        };
+        if (!parts_of_first_try_) {
+            const Fit& fit = columns_[c].now;
+            return is_huge(fit.size, fit.right_side) ||
+                   (!system_.is_faithful && leaves_much(fit.residual, fit.right_side));
+        }
         // In one part, b may be far smaller than in the others.
-        const Array<Real<T>> largest = parts().largest_beside(b);
-        Array<T> residual(n_);
-        Array<Real<T>> size(n_);
-        system_.measure(1, x, b, residual.data(), size.data(), rule_.extended);
-        for (i64 i = 0; i < n_; ++i)
-            if (largest[i] > 0 && leaves_doubt(std::abs(residual[i]), size[i], largest[i])) return true;
+        const Array<Real<T>> largest = parts_of_first_try_->largest_beside(b + c * n_);
+        for (i64 i = 0; i < n_; ++i) {
+            const i64 at = c * n_ + i;
+            if (largest[i] > 0 && (is_huge(bound_[at], largest[i]) || leaves_much(std::abs(residual_[at]), largest[i])))
+                return true;
+        }
         return false;
-    }
-
-    const SystemParts<T>& parts()
-    {
-        if (parts_of_first_try_) return *parts_of_first_try_;
-        if (!parts_) parts_.emplace(system_);
-        return *parts_;
     }
 
     void finish_hard_columns(T* x, const T* b, Refined& result)
     {
+        // Each part counts now, and the steps have cleared residuals. Plain sums of a huge x may lose all that it
+        // leaves. In single precision they rather raise a doubt too many, which brings a factor in double.
+        constexpr bool is_double = sizeof(Real<T>) == sizeof(double);
+        if (parts_of_first_try_)
+            system_.measure(std::ssize(columns_), x, b, residual_.data(), bound_.data(), is_double || rule_.extended);
         Array<i64> hard;
         for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (is_hard(x + c * n_, b + c * n_, columns_[c].now)) hard.push_back(c);
+            if (is_hard(c, b)) hard.push_back(c);
         if (hard.empty()) return;
-        if (parts_of_first_try_)
-            finish(hard, x, b, result);
-        else
-            finish_by_all_means(hard, x, b, result);
+        if (parts_of_first_try_) {
+            finish(hard, *parts_of_first_try_, x, b, result);
+        } else {
+            const SystemParts<T> parts(system_);
+            finish_by_all_means(hard, parts, x, b, result);
+        }
         // That a system has no solution is only known if nothing failed.
         for (const Column& column : columns_)
             if (has_solution(result.status) && column.status != status::ok) result.status = column.status;
     }
 
-    void finish_by_all_means(std::span<const i64> hard, T* x, const T* b, Refined& result)
+    void finish_by_all_means(std::span<const i64> hard, const SystemParts<T>& parts, T* x, const T* b, Refined& result)
     {
         const auto try_faithful_factor = [&] {
-            return try_again(b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
+            return try_again(parts, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
         };
-        finish(hard.first(1), x, b, result);
+        finish(hard.first(1), parts, x, b, result);
         Array<i64> others(hard.begin() + 1, hard.end());
         std::optional<Trial> trial;
         // GMRES takes many solves for each of them. Where it leaves doubt about the first, another factor had better
@@ -197,24 +201,37 @@ private:
             take(*trial, true, x);
             std::erase_if(others, [&](i64 c) { return columns_[c].is_sure; });
         }
-        finish(others, x, b, result);
+        finish(others, parts, x, b, result);
 
         // Most often, the first of the two is enough, and takes less time.
         take(trial ? *trial : try_faithful_factor(), false, x);
         const bool is_refused = std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
-        take(try_again(b, result, [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); }), false,
-             x);
-        for (Column& column : columns_)
-            if (column.is_refuted && column.status == status::ok) column.status = status::singular;
+        take(try_again(parts, b, result, [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); }),
+             false, x);
+        for (i64 c = 0; c < std::ssize(columns_); ++c) {
+            Column& column = columns_[c];
+            if (column.is_refuted && column.status == status::ok && leaves_much(parts, x + c * n_, b + c * n_))
+                column.status = status::singular;
+        }
     }
 
-    void finish(std::span<const i64> hard, T* x, const T* b, Refined& result)
+    bool leaves_much(const SystemParts<T>& parts, const T* x, const T* b)
+    {
+        Array<T> residual(n_);
+        Array<Real<T>> size(n_);
+        system_.measure(1, x, b, residual.data(), size.data(), true);
+        const Array<Real<T>> largest = parts.largest_beside(b);
+        for (i64 i = 0; i < n_; ++i)
+            if (std::abs(residual[i]) > HardColumn<T>::most_left * largest[i]) return true;
+        return false;
+    }
+
+    void finish(std::span<const i64> hard, const SystemParts<T>& parts, T* x, const T* b, Refined& result)
     {
         using Hard = HardColumn<T>;
         const i64 count = std::ssize(hard), runners = system_.shares_columns ? runners_for(count) : 1;
         std::vector<std::optional<Hard>> workspace(runners);
         std::vector<typename Hard::Outcome> outcomes(count);
-        const SystemParts<T>& parts = this->parts();
         run_parallel(count, runners, [&](i64 k, i64 runner) {
             if (!workspace[runner]) workspace[runner].emplace(system_, parts, limits_, rule_.extended);
             outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, !parts_of_first_try_);
@@ -244,7 +261,8 @@ private:
         i32 status = status::ok;
     };
 
-    Trial try_again(const T* b, Refined& result, FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
+    Trial try_again(const SystemParts<T>& parts, const T* b, Refined& result,
+                    FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
     {
         Trial trial;
         for (i64 c = 0; c < std::ssize(columns_); ++c)
@@ -258,7 +276,7 @@ private:
             return with_other_factor([&](MeasuredSystem<T>& system) {
                 if (const i32 failure = system.correct(count, own_b.data(), trial.x.data()); failure != status::ok)
                     return failure;
-                JudgedRefinement refinement(system, count, rule_, &parts());
+                JudgedRefinement refinement(system, count, rule_, &parts);
                 const Refined refined = refinement.run(trial.x.data(), own_b.data());
                 result.steps += refined.steps;
                 hard_bytes_ += refinement.vector_bytes();
@@ -298,7 +316,6 @@ private:
     const i64 n_;
     const StopRule rule_;
     const SystemParts<T>* const parts_of_first_try_;  // null if this is the first
-    std::optional<SystemParts<T>> parts_;             // else, once they were asked for
     Array<T> residual_, correction_, best_;
     Array<Real<T>> bound_;  // |op(A)| |x|
     Array<Column> columns_;

@@ -26,7 +26,6 @@ template <class T> struct MeasuredSystem {
     // op(A) c = r, as well as the factor does it.
     virtual i32 correct(i64 columns, const T* r, T* c) = 0;
     virtual void join(Parts& parts) = 0;  // what the entries of A connect
-    virtual bool may_have_parts() const = 0;
     // These return visit(system) for the same system with another factor, which may have to be computed. Else the
     // status of that: `singular` if there is none.
     using Visit = FunctionRef<i32(MeasuredSystem&)>;

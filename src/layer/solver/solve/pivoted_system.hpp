@@ -29,7 +29,6 @@ public:
         });
     }
     void join(Parts& parts) override { system_.join(parts); }
-    bool may_have_parts() const override { return system_.may_have_parts(); }
 
 private:
     MeasuredSystem<T>& system_;

@@ -202,24 +202,23 @@ Array<Fit> fit_columns(i64 n, i64 columns, const Real<T>* bound, const T* b, con
     const i64 parts = ceil_div(n, slice_values);
     Array<Fit> partial(parts * columns), fits(columns);
     run_parts(std::ssize(partial), ceil_div(n, parts), [&](i64 part) {
-        const auto [first, count] = slice_even(n, parts, part % parts);
+        const auto [first, size] = slice_even(n, parts, part % parts);
         const i64 start = part / parts * n + first;
-        Real<T> residual = 0, error = 0, size = 0, least_b = INFINITY, largest_b = 0;
-        for (i64 i = start; i < start + count; ++i) {
+        Real<T> residual = 0, error = 0, largest_bound = 0, right_side = 0;
+        for (i64 i = start; i < start + size; ++i) {
             const Real<T> own = std::abs(r[i]), wanted = std::abs(b[i]), divisor = bound[i] + wanted;
             residual = worse(residual, own);
-            size = std::max(size, bound[i]);
-            if (wanted > 0) least_b = std::min(least_b, wanted);
-            largest_b = std::max(largest_b, wanted);
+            largest_bound = std::max(largest_bound, bound[i]);
+            right_side = std::max(right_side, wanted);
             if (divisor != 0 && !(own <= negligible)) error = worse(error, own / divisor);
         }
-        partial[part] = {residual, error, size, least_b, largest_b};
+        partial[part] = {residual, error, largest_bound, right_side};
     });
     for (i64 part = 0; part < std::ssize(partial); ++part) {
         Fit& fit = fits[part / parts];
         const Fit& more = partial[part];
         fit = {worse(fit.residual, more.residual), worse(fit.error, more.error), std::max(fit.size, more.size),
-               std::min(fit.least_b, more.least_b), std::max(fit.largest_b, more.largest_b)};
+               std::max(fit.right_side, more.right_side)};
     }
     return fits;
 }
