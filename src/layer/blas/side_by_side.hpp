@@ -56,9 +56,10 @@ public:
             for (next = i + 1; next < end && matrices.each[next] == begin + rows; ++next) rows += height;
             while (!matrices.written && next < end && matrices.each[next] == matrices.each[next - 1]) ++next;
 
-            const i64 first = (reinterpret_cast<const char*>(begin) - begin_) / size;
-            for (i64 row = 0; row < rows * each; row += 64) {
-                const uint64_t bits = ~uint64_t(0) >> std::max<i64>(row + 64 - rows * each, 0);
+            const i64 offset = reinterpret_cast<const char*>(begin) - begin_, first = offset / size;
+            const i64 numbers = rows * each + (offset % size != 0);  // one more if they lie across two marks each
+            for (i64 row = 0; row < numbers; row += 64) {
+                const uint64_t bits = ~uint64_t(0) >> std::max<i64>(row + 64 - numbers, 0);
                 for (i64 j = 0, place = first + row; j < columns; ++j, place += ld) {
                     const i64 word = place >> 6, shift = place & 63;
                     if (word >= 0 && word < last_word)
@@ -119,15 +120,47 @@ bool marks_lie_apart(const AllMatrices<T>& matrices, const Around& around, i64 f
     return apart;
 }
 
-// The same for matrices here and there in memory, but blocks that interleave don't count as apart.
-template <class T> bool spans_lie_apart(const AllMatrices<T>& matrices, i64 first, i64 size)
+// Blocks of one larger matrix interleave in memory. Where they stand in columns of blocks, this renumbers the bytes of
+// each such column row by row, which puts every block in one piece. False, and nothing done, where they don't.
+inline bool untangle(Span* spans, i64 count, i64 columns, i64 column_bytes)
+{
+    const char* const origin = spans[0].begin;
+    const i64 band = columns * column_bytes;
+    const auto band_of = [&](const Span& span) {
+        const i64 end = span.begin - origin + column_bytes - 1;
+        return end / band - (end % band < 0);
+    };
+    const auto height_of = [&](const Span& span) { return span.end - span.begin - (columns - 1) * column_bytes; };
+    i64 top = 0, bottom = 0;  // relative to the first block, which may stand anywhere in its column
+    for (const Span* span = spans; span != spans + count; ++span) {
+        const i64 row = span->begin - origin - band_of(*span) * band;
+        top = std::min(top, row);
+        bottom = std::max(bottom, row + height_of(*span));
+        if (bottom - top > column_bytes) return false;
+    }
+    for (Span* span = spans; span != spans + count; ++span) {
+        const i64 before = band_of(*span) * band, row = span->begin - origin - before, height = height_of(*span);
+        span->begin = origin + 2 * before + row * columns;
+        span->end = span->begin + height * columns;
+    }
+    return true;
+}
+
+// The same for matrices here and there in memory, or with large gaps between their columns.
+template <class T> bool spans_lie_apart(const AllMatrices<T>& matrices, const Around& around, i64 first, i64 size)
 {
     const Buffer<Span> spans(3 * size);
     if (!spans) return false;
-    for (i64 i = 0; i < size; ++i)
-        for (i64 operand = 0; operand < 3; ++operand)
-            spans[3 * i + operand] = matrices[size_t(operand)].around({first + i, 1});
-    return apart(spans.data(), 3 * size);
+    const Matrices<T>& target = matrices[0];
+    i64 count = 0;
+    bool blocks = target.ld <= INT32_MAX;  // else the bytes of a band may be more than an integer holds
+    for (size_t k = 0; k < 3; ++k) {
+        if (k > 0 && !meet(around[k], around[0])) continue;
+        blocks = blocks && matrices[k].ld == target.ld && matrices[k].columns == target.columns;
+        for (i64 i = 0; i < size; ++i) spans[count++] = matrices[k].around({first + i, 1});
+    }
+    if (blocks) untangle(spans.data(), count, target.columns, target.ld * i64(sizeof(T)));
+    return apart(spans.data(), count);
 }
 
 // The operations from `first` on, which take so many nanoseconds on one thread, shared out in pieces by slice_even.
@@ -152,7 +185,7 @@ bool side_by_side(const AllMatrices<T>& matrices, i64 first, i64 size, i64 piece
     const Marks<T> marks(all[0]);
     if (double(marks.words()) * nanoseconds_per_word < nanoseconds)
         return marks_lie_apart(matrices, all, first, size, marks);
-    return nanoseconds > nanoseconds_to_sort * double(size) && spans_lie_apart(matrices, first, size);
+    return nanoseconds > nanoseconds_to_sort * double(size) && spans_lie_apart(matrices, all, first, size);
 }
 
 }  // namespace vok::blas
