@@ -44,7 +44,7 @@ protected:
 };
 TYPED_TEST_SUITE(Geqrf, ValueTypes);
 
-constexpr std::pair<i64, i64> shapes[] = {{360, 360}, {60, 90}, {40, 700}, {7, 5}};
+constexpr std::pair<i64, i64> shapes[] = {{360, 360}, {60, 90}, {40, 700}, {2, 700}, {7, 5}};
 
 TYPED_TEST(Geqrf, FactorsAnyShape)
 {
