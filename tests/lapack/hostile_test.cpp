@@ -1,5 +1,6 @@
 // Inputs that the routines weren't written for: matrices that end with the memory or can't be written, entries
 // at the ends of the range, NaNs.
+#include <vok/core_blas.h>
 #include <vok/core_lapack.h>
 
 #include <array>
@@ -130,6 +131,27 @@ TYPED_TEST(Hostile, AWorkspaceOfOneEntryIsNeverOverrun)
             expect_near(q, expected_q, tolerance<T>(10 * n));
         }
     }
+}
+
+TYPED_TEST(Hostile, ReductionsOfPairsTakeAnyWorkspace)
+{
+    using T = TypeParam;
+    if constexpr (!is_complex<T>)
+        for (const i64 n : {2, 33, 40, 128, 129})
+            for (const i64 length : {i64(1), 76 * n, 6 * 32 * n}) {
+                SCOPED_TRACE(testing::Message() << "order " << n << ", " << length);
+                const auto before = random_values<T>(n * n, 1);
+                auto a = before, b = random_values<T>(n * n, 2), q = a, z = a, qa = a, expected = a;
+                for (i64 j = 0; j < n; ++j) std::fill(&b[size_t(j * n)] + j + 1, b.data() + (j + 1) * n, T(0));
+                core::gghd3('I', 'I', n, 1, n, a.data(), n, b.data(), n, q.data(), n, z.data(), n,
+                            Guarded<T>(std::vector<T>(length)).data(), length, &this->info);
+                EXPECT_EQ(this->info, 0);
+                for (i64 j = 0; j < n; ++j)
+                    for (i64 i = j + 2; i < n; ++i) EXPECT_EQ(a[size_t(i + j * n)], T(0));
+                core::gemm('N', 'N', n, n, n, T(1), q.data(), n, a.data(), n, T(0), qa.data(), n);
+                core::gemm('N', 'T', n, n, n, T(1), qa.data(), n, z.data(), n, T(0), expected.data(), n);
+                expect_near(expected, before, tolerance<T>(10 * n));
+            }
 }
 
 TYPED_TEST(Hostile, TheWorkspaceAskedForIsEnoughWithNothingToDo)
