@@ -198,7 +198,7 @@ TYPED_TEST(Hostile, RefusedMatricesStayAsTheyAreOnAnyNumberOfThreads)
     const auto q = random_values<T>(n * n, 1), before = random_values<T>(n * n, 2);
     std::vector<T> a, tau(n);
     std::vector<i64> ipiv(n);
-    T* const work = this->work.data();
+    T *const work = this->work.data(), *const none = nullptr;
     const i64 lwork = this->lwork;
     i64* const info = &this->info;
     const struct {
@@ -211,6 +211,10 @@ TYPED_TEST(Hostile, RefusedMatricesStayAsTheyAreOnAnyNumberOfThreads)
         {[&] { threaded::potrf('U', n, a.data(), n - 1, info); }, -4},
         {[&] { threaded::geqrf(n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -4},
         {[&] { threaded::gelqf(n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -4},
+        {[&] { threaded::geqrf(n, n, a.data(), n, tau.data(), none, 0, info); }, -7},
+        {[&] { threaded::gelqf(n, n, a.data(), n, tau.data(), none, 0, info); }, -7},
+        {[&] { threaded::orgqr(n, n, n, a.data(), n, tau.data(), none, 0, info); }, -8},
+        {[&] { threaded::ormqr('L', 'N', n, n, n, q.data(), n, tau.data(), a.data(), n, none, 0, info); }, -12},
         {[&] { threaded::orgqr(n, -n, 0, a.data(), n, tau.data(), work, lwork, info); }, -2},
         {[&] { threaded::orgqr(n, n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -5},
         {[&] { threaded::orgqr(0, 0, 0, a.data(), 0, tau.data(), work, lwork, info); }, -5},

@@ -119,9 +119,10 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
     const i64 order = std::min(m, n);
     *info = 0;
     if (order == 0) {
-        work[0] = T(1);
+        if (!has_no_entry(lwork)) work[0] = T(1);
         return;
     }
+    if (has_no_entry(lwork)) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
     if (is_flat<T>(m, n) && lda >= m && lwork >= n) return factor_flat(m, n, a, lda, tau, work, lwork, info);
     const i64 wanted = order < 0 || (lda < m && lwork != -1) ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n);
     if (wanted < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
