@@ -44,7 +44,7 @@ protected:
 };
 TYPED_TEST_SUITE(Geqrf, ValueTypes);
 
-constexpr std::pair<i64, i64> shapes[] = {{360, 360}, {60, 90}, {40, 700}, {7, 5}};
+constexpr std::pair<i64, i64> shapes[] = {{360, 360}, {60, 90}, {40, 700}, {2, 700}, {7, 5}};
 
 TYPED_TEST(Geqrf, FactorsAnyShape)
 {
@@ -134,7 +134,7 @@ TYPED_TEST(Geqrf, FactorsPanels)
         expect_near(triangle, factors, 4 * tolerance<T>(m));
 
         factors = triangle = a;
-        threaded::geqlf_pf(m, n, factors.data(), m, tau.data(), t.data(), ldt, work.data(), i64(work.size()), &info);
+        threaded::geqlf_pf(m, n, factors.data(), m, tau.data(), t.data(), ldt, static_cast<T*>(nullptr), 0, &info);
         EXPECT_EQ(info, 0);
         core::larfb('L', 'C', 'B', 'C', m, n, order, &factors[size_t((n - order) * m)], m, t.data(), ldt,
                     triangle.data(), m, work.data(), n);
@@ -142,7 +142,7 @@ TYPED_TEST(Geqrf, FactorsPanels)
         expect_near(triangle, factors, 4 * tolerance<T>(m));
 
         factors = triangle = a;
-        threaded::gelqf_pf(m, n, factors.data(), m, tau.data(), t.data(), ldt, work.data(), i64(work.size()), &info);
+        threaded::gelqf_pf(m, n, factors.data(), m, tau.data(), t.data(), ldt, static_cast<T*>(nullptr), 0, &info);
         EXPECT_EQ(info, 0);
         core::larfb('R', 'N', 'F', 'R', m, n, order, factors.data(), m, t.data(), ldt, triangle.data(), m, work.data(),
                     m);

@@ -1,5 +1,6 @@
 // Inputs that the routines weren't written for: matrices that end with the memory or can't be written, entries
 // at the ends of the range, NaNs.
+#include <vok/core_blas.h>
 #include <vok/core_lapack.h>
 
 #include <array>
@@ -132,6 +133,27 @@ TYPED_TEST(Hostile, AWorkspaceOfOneEntryIsNeverOverrun)
     }
 }
 
+TYPED_TEST(Hostile, ReductionsOfPairsTakeAnyWorkspace)
+{
+    using T = TypeParam;
+    if constexpr (!is_complex<T>)
+        for (const i64 n : {2, 33, 40, 128, 129})
+            for (const i64 length : {i64(1), 76 * n, 6 * 32 * n}) {
+                SCOPED_TRACE(testing::Message() << "order " << n << ", " << length);
+                const auto before = random_values<T>(n * n, 1);
+                auto a = before, b = random_values<T>(n * n, 2), q = a, z = a, qa = a, expected = a;
+                for (i64 j = 0; j < n; ++j) std::fill(&b[size_t(j * n)] + j + 1, b.data() + (j + 1) * n, T(0));
+                core::gghd3('I', 'I', n, 1, n, a.data(), n, b.data(), n, q.data(), n, z.data(), n,
+                            Guarded<T>(std::vector<T>(length)).data(), length, &this->info);
+                EXPECT_EQ(this->info, 0);
+                for (i64 j = 0; j < n; ++j)
+                    for (i64 i = j + 2; i < n; ++i) EXPECT_EQ(a[size_t(i + j * n)], T(0));
+                core::gemm('N', 'N', n, n, n, T(1), q.data(), n, a.data(), n, T(0), qa.data(), n);
+                core::gemm('N', 'T', n, n, n, T(1), qa.data(), n, z.data(), n, T(0), expected.data(), n);
+                expect_near(expected, before, tolerance<T>(10 * n));
+            }
+}
+
 TYPED_TEST(Hostile, TheWorkspaceAskedForIsEnoughWithNothingToDo)
 {
     using T = TypeParam;
@@ -176,7 +198,7 @@ TYPED_TEST(Hostile, RefusedMatricesStayAsTheyAreOnAnyNumberOfThreads)
     const auto q = random_values<T>(n * n, 1), before = random_values<T>(n * n, 2);
     std::vector<T> a, tau(n);
     std::vector<i64> ipiv(n);
-    T* const work = this->work.data();
+    T *const work = this->work.data(), *const none = nullptr;
     const i64 lwork = this->lwork;
     i64* const info = &this->info;
     const struct {
@@ -189,6 +211,10 @@ TYPED_TEST(Hostile, RefusedMatricesStayAsTheyAreOnAnyNumberOfThreads)
         {[&] { threaded::potrf('U', n, a.data(), n - 1, info); }, -4},
         {[&] { threaded::geqrf(n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -4},
         {[&] { threaded::gelqf(n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -4},
+        {[&] { threaded::geqrf(n, n, a.data(), n, tau.data(), none, 0, info); }, -7},
+        {[&] { threaded::gelqf(n, n, a.data(), n, tau.data(), none, 0, info); }, -7},
+        {[&] { threaded::orgqr(n, n, n, a.data(), n, tau.data(), none, 0, info); }, -8},
+        {[&] { threaded::ormqr('L', 'N', n, n, n, q.data(), n, tau.data(), a.data(), n, none, 0, info); }, -12},
         {[&] { threaded::orgqr(n, -n, 0, a.data(), n, tau.data(), work, lwork, info); }, -2},
         {[&] { threaded::orgqr(n, n, n, a.data(), n - 1, tau.data(), work, lwork, info); }, -5},
         {[&] { threaded::orgqr(0, 0, 0, a.data(), 0, tau.data(), work, lwork, info); }, -5},

@@ -20,6 +20,8 @@ constexpr i64 spread_leading_dimension(i64 rows) { return rows + 64 + (rows % 51
 
 template <class T> void gelqf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
 {
+    T unused;
+    if (has_no_entry(lwork)) return core::gelqf(m, n, a, lda, tau, &unused, lwork, info);
     const i64 ldw = spread_leading_dimension(n);
     const bool many = m >= gelqf_threaded_rows || (m > 1 && n >= 2 * m);
     const bool large = many && n >= gelqf_threaded_columns<T> && lda >= m;

@@ -97,13 +97,14 @@ template <class T> struct QrBlocks {
 };
 
 // With few rows, nearly all work is in the columns behind the reflectors. These columns take all reflectors at once.
-// With one or two real rows, the reflectors do next to nothing.
-template <class T> constexpr i64 least_flat_rows = is_complex<T> ? 1 : 3;
 constexpr i64 most_flat_rows = 64, least_flat_work = 2000;
+// One real row needs no reflector, and two have a single one. In double precision that pays only on several threads.
+template <class T> constexpr i64 two_rows_flat_from = std::is_same_v<T, float> ? 500 : 250'000;
 
 template <class T> bool is_flat(i64 m, i64 n)
 {
-    return m >= least_flat_rows<T> && m <= most_flat_rows && n >= 4 * m && m * m * n >= least_flat_work;
+    if (!is_complex<T> && m <= 2) return m == 2 && n >= two_rows_flat_from<T>;
+    return m >= 1 && m <= most_flat_rows && n >= 4 * m && m * m * n >= least_flat_work;
 }
 
 template <class T> void factor_flat(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
@@ -118,9 +119,10 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
     const i64 order = std::min(m, n);
     *info = 0;
     if (order == 0) {
-        work[0] = T(1);
+        if (!has_no_entry(lwork)) work[0] = T(1);
         return;
     }
+    if (has_no_entry(lwork)) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
     if (is_flat<T>(m, n) && lda >= m && lwork >= n) return factor_flat(m, n, a, lda, tau, work, lwork, info);
     const i64 wanted = order < 0 || (lda < m && lwork != -1) ? 1 : worthwhile_threads(geqrf_threaded_from<T>, m, n);
     if (wanted < 2) return core::geqrf(m, n, a, lda, tau, work, lwork, info);
@@ -168,27 +170,34 @@ template <class T> void geqrf_pfnr(i64 m, i64 n, T* a, i64 lda, T* tau, T* work)
     if (std::min(m, n) > 0) core::geqr2(m, n, a, lda, tau, work, &info);
 }
 
-// What the panel forms of QL and LQ have in common: false when there is nothing to factor.
-template <class T> bool panel_to_factor(i64 m, i64 n, i64 lda, i64 wanted, T* work, i64 lwork, i64* info)
+// What the panel forms of QL and LQ have in common. A workspace that is too short is made up for.
+template <class T, class Factor>
+void factor_other_panel(i64 m, i64 n, i64 lda, i64 wanted, T* work, i64 lwork, i64* info, const Factor& factor)
 {
     *info = m < 0 ? -1 : n < 0 ? -2 : lda < std::max<i64>(1, m) ? -4 : 0;
     if (*info == 0 && lwork == -1) work[0] = work_size<T>(wanted);
-    return *info == 0 && lwork != -1 && m > 0 && n > 0;
+    if (*info != 0 || lwork == -1 || m == 0 || n == 0) return;
+    if (const Workspace<T> space(work, lwork, wanted); space)
+        factor(space.data());
+    else
+        *info = -9;
 }
 
 template <class T> void geqlf_pf(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, T* work, i64 lwork, i64* info)
 {
-    if (!panel_to_factor(m, n, lda, n, work, lwork, info)) return;
-    const i64 order = std::min(m, n);
-    core::geql2(m, n, a, lda, tau, work, info);
-    core::larft('B', 'C', m, order, a + (n - order) * lda, lda, tau, t, ldt);
+    factor_other_panel(m, n, lda, n, work, lwork, info, [&](T* space) {
+        const i64 order = std::min(m, n);
+        core::geql2(m, n, a, lda, tau, space, info);
+        core::larft('B', 'C', m, order, a + (n - order) * lda, lda, tau, t, ldt);
+    });
 }
 
 template <class T> void gelqf_pf(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, T* work, i64 lwork, i64* info)
 {
-    if (!panel_to_factor(m, n, lda, is_complex<T> ? m + n : m, work, lwork, info)) return;
-    core::gelq2(m, n, a, lda, tau, work, info);
-    core::larft('F', 'R', n, std::min(m, n), a, lda, tau, t, ldt);
+    factor_other_panel(m, n, lda, is_complex<T> ? m + n : m, work, lwork, info, [&](T* space) {
+        core::gelq2(m, n, a, lda, tau, space, info);
+        core::larft('F', 'R', n, std::min(m, n), a, lda, tau, t, ldt);
+    });
 }
 
 }  // namespace vok::lapack

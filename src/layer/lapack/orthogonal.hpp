@@ -155,7 +155,7 @@ void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i
     const bool left = blas::is(side, 'L'), transposed = !blas::as_stored(trans);
     const i64 across = left ? n : m, least = std::max<i64>(across, 1);
     const auto refuse_workspace = [&] { judge(side, trans, m, n, k, a, lda, tau, c, ldc, work, lwork, info); };
-    if (threads == 1 && lwork != -1 && lwork < least) return refuse_workspace();
+    if (has_no_entry(lwork) || (threads == 1 && lwork != -1 && lwork < least)) return refuse_workspace();
     T answer = 0;
     judge(side, trans, m, n, k, a, lda, tau, c, ldc, &answer, i64(-1), info);
     if (*info != 0) return;
@@ -223,6 +223,8 @@ template <class T> bool form_tall(const Reflectors<T>& q, i64 n, T* a, i64 threa
 // columns of the unit matrix; each turns its own columns of A into such columns before it starts.
 template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, T* work, i64 lwork, i64* info)
 {
+    T unused;
+    if (has_no_entry(lwork)) return core::orgqr(m, n, k, a, lda, tau, &unused, lwork, info);
     constexpr i64 nb = reflectors_per_block, small = 50;
     const i64 threads = vok_serv_get_max_threads();
     const bool fits = m >= n && n >= k && k >= 0 && lda >= std::max<i64>(m, 1);

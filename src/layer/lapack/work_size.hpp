@@ -15,6 +15,9 @@ template <class T> T work_size(i64 size)
     return i64(nearest) < size ? std::nextafter(nearest, std::numeric_limits<Real<T>>::infinity()) : nearest;
 }
 
+// There is nowhere to put a length then. LAPACK refuses it, but some of its routines write the length first.
+constexpr bool has_no_entry(i64 lwork) { return lwork < 1 && lwork != -1; }
+
 // The caller's workspace if it is long enough, or else one of our own.
 template <class T> class Workspace {
 public:
