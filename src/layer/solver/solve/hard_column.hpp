@@ -24,8 +24,8 @@ public:
 
     struct Outcome {
         i32 status = status::ok;
-        bool is_sure = true;      // else another factor should be asked
-        bool is_refuted = false;  // a faithful factor tells that b contradicts the equations
+        bool is_sure = true;        // else another factor should be asked
+        Array<char> refuted_parts;  // 1 where a faithful factor tells that b contradicts the equations
         i64 steps = 0;
         double error = 0;
     };
@@ -64,7 +64,7 @@ public:
         const bool is_solved = is_solution(b);
         outcome.is_sure =
             is_solved && (system_.is_faithful ? answers_well_ && error_ <= limits_.sure : judge_by_rows(b, false));
-        outcome.is_refuted = !is_solved && is_refuted_;
+        if (!is_solved) outcome.refuted_parts = refuted_parts_;
         if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
     }
@@ -88,7 +88,7 @@ private:
         error_ = fit_columns(n_, 1, bound_.data(), b, residual_.data(), underflow)[0].error;
         for (std::optional<Array<Real<T>>>& sizes : row_sizes_) sizes.reset();
         verdict_.reset();
-        is_refuted_ = false;
+        refuted_parts_.clear();
     }
     const Array<Real<T>>& row_sizes(bool capped)
     {
@@ -226,9 +226,10 @@ private:
         // factor answers to what x leaves by another x as large.
         const Array<Real<T>> own = parts_.largest_unknowns(x_, nullptr),
                              change = parts_.largest_unknowns(moves.data(), nullptr);
+        refuted_parts_.assign(parts_.count(), 0);
         for (i64 part = 0; part < parts_.count(); ++part)
-            is_refuted_ |= answer.error <= limits_.sure && !leaves_little(left[part]) && change[part] > own[part] / 2 &&
-                           change[part] < 2 * own[part];
+            refuted_parts_[part] = answer.error <= limits_.sure && !leaves_little(left[part]) &&
+                                   change[part] > own[part] / 2 && change[part] < 2 * own[part];
         // In the units of the scaling, the largest unknowns may look small. So next to nothing is allowed there.
         const auto is_close = [&](const Real<T>* units, Real<T> allowed) {
             const Array<Real<T>> size = parts_.largest_unknowns(x_, units),
@@ -331,7 +332,7 @@ private:
     const T* x_ = nullptr;
     std::optional<bool> verdict_;  // whether x is a solution, once that was asked
     bool answers_well_ = true;     // whether the faithful factor that told so can be relied on
-    bool is_refuted_ = false;      // whether it is none because b contradicts the equations
+    Array<char> refuted_parts_;    // where it is none because b contradicts the equations
     double error_ = 0;             // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;
     i32 failure_ = status::ok;  // of a solve, after which a poor solution says nothing about the matrix

@@ -48,7 +48,7 @@ private:
         Fit now, previous, best{INFINITY, INFINITY};
         bool goes_on = true;
         bool is_sure = true;
-        bool is_refuted = false;  // the last factor asked tells that b contradicts the equations
+        Array<char> refuted_parts;  // 1 where the last factor asked tells that b contradicts the equations
         i32 status = status::ok;
     };
 
@@ -210,19 +210,21 @@ private:
              false, x);
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
-            if (column.is_refuted && column.status == status::ok && leaves_much(parts, x + c * n_, b + c * n_))
+            if (!column.refuted_parts.empty() && column.status == status::ok &&
+                leaves_much(parts, column.refuted_parts, x + c * n_, b + c * n_))
                 column.status = status::singular;
         }
     }
 
-    bool leaves_much(const SystemParts<T>& parts, const T* x, const T* b)
+    // In the chosen parts.
+    bool leaves_much(const SystemParts<T>& parts, const Array<char>& chosen, const T* x, const T* b)
     {
         Array<T> residual(n_);
         Array<Real<T>> size(n_);
         system_.measure(1, x, b, residual.data(), size.data(), true);
         const Array<Real<T>> largest = parts.largest_beside(b);
         for (i64 i = 0; i < n_; ++i)
-            if (std::abs(residual[i]) > HardColumn<T>::most_left * largest[i]) return true;
+            if (chosen[parts.of_row(i)] && std::abs(residual[i]) > HardColumn<T>::most_left * largest[i]) return true;
         return false;
     }
 
@@ -245,7 +247,7 @@ private:
             column.now.error = outcomes[k].error;
             column.status = outcomes[k].status;
             column.is_sure = outcomes[k].is_sure;
-            column.is_refuted = outcomes[k].is_refuted;
+            column.refuted_parts = std::move(outcomes[k].refuted_parts);
             most_steps = std::max(most_steps, outcomes[k].steps);
         }
         result.steps += most_steps;
@@ -301,7 +303,7 @@ private:
                 continue;
             }
             const Column& second = trial.columns[k];
-            first.is_refuted = second.is_refuted;
+            first.refuted_parts = second.refuted_parts;
             if (second.status != status::ok || (only_sure && !second.is_sure)) continue;
             if (first.status == status::ok && first.now.error < second.now.error) {
                 first.is_sure = second.is_sure;
