@@ -121,8 +121,8 @@ bool marks_lie_apart(const AllMatrices<T>& matrices, const Around& around, i64 f
 }
 
 // Blocks of one larger matrix interleave in memory. Where they stand in columns of blocks, this renumbers the bytes of
-// each such column row by row, which puts every block in one piece. False, and nothing done, where they don't.
-inline bool untangle(Span* spans, i64 count, i64 columns, i64 column_bytes)
+// each such column row by row, which puts every block in one piece.
+inline void untangle(Span* spans, i64 count, i64 columns, i64 column_bytes)
 {
     const char* const origin = spans[0].begin;
     const i64 band = columns * column_bytes;
@@ -136,17 +136,16 @@ inline bool untangle(Span* spans, i64 count, i64 columns, i64 column_bytes)
         const i64 row = span->begin - origin - band_of(*span) * band;
         top = std::min(top, row);
         bottom = std::max(bottom, row + height_of(*span));
-        if (bottom - top > column_bytes) return false;
+        if (bottom - top > column_bytes) return;
     }
     for (Span* span = spans; span != spans + count; ++span) {
         const i64 before = band_of(*span) * band, row = span->begin - origin - before, height = height_of(*span);
         span->begin = origin + 2 * before + row * columns;
         span->end = span->begin + height * columns;
     }
-    return true;
 }
 
-// The same for matrices here and there in memory, or with large gaps between their columns.
+// Does what marks_lie_apart does for matrices here and there in memory, or with large gaps between their columns.
 template <class T> bool spans_lie_apart(const AllMatrices<T>& matrices, const Around& around, i64 first, i64 size)
 {
     const Buffer<Span> spans(3 * size);

@@ -64,7 +64,7 @@ public:
         const bool is_solved = is_solution(b);
         outcome.is_sure =
             is_solved && (system_.is_faithful ? answers_well_ && error_ <= limits_.sure : judge_by_rows(b, false));
-        if (!is_solved) outcome.refuted_parts = refuted_parts_;
+        outcome.refuted_parts = refuted_parts_;
         if (!is_solved) outcome.status = failure_ != status::ok ? failure_ : status::singular;
         return outcome;
     }
@@ -222,14 +222,6 @@ private:
         const Fit answer = fit_columns(n_, 1, size_of_answer.data(), residual_.data(), rest.data(), underflow)[0];
         // No other factor does better than to rounding, but for one in double precision where this is in single.
         answers_well_ = is_single || answer.error <= limits_.sure;
-        // Where b contradicts what follows from the equations, x has grown along what A takes to almost 0. Then the
-        // factor answers to what x leaves by another x as large.
-        const Array<Real<T>> own = parts_.largest_unknowns(x_, nullptr),
-                             change = parts_.largest_unknowns(moves.data(), nullptr);
-        refuted_parts_.assign(parts_.count(), 0);
-        for (i64 part = 0; part < parts_.count(); ++part)
-            refuted_parts_[part] = answer.error <= limits_.sure && !leaves_little(left[part]) &&
-                                   change[part] > own[part] / 2 && change[part] < 2 * own[part];
         // In the units of the scaling, the largest unknowns may look small. So next to nothing is allowed there.
         const auto is_close = [&](const Real<T>* units, Real<T> allowed) {
             const Array<Real<T>> size = parts_.largest_unknowns(x_, units),
@@ -249,7 +241,17 @@ private:
             }
             return true;
         };
-        return is_close(nullptr, Real<T>(0.1)) || (system_.units && is_close(system_.units, rounding_errors));
+        if (is_close(nullptr, Real<T>(0.1)) || (system_.units && is_close(system_.units, rounding_errors))) return true;
+
+        // Where b contradicts what follows from the equations, x has grown along what A takes to almost 0. Then the
+        // factor answers to what x leaves by another x as large.
+        const Array<Real<T>> own = parts_.largest_unknowns(x_, nullptr),
+                             change = parts_.largest_unknowns(moves.data(), nullptr);
+        refuted_parts_.resize(parts_.count());
+        for (i64 part = 0; part < parts_.count(); ++part)
+            refuted_parts_[part] = answer.error <= limits_.sure && !leaves_little(left[part]) &&
+                                   change[part] > own[part] / 2 && change[part] < 2 * own[part];
+        return false;
     }
 
     bool solves(i64 columns, const Array<T>& r, Array<T>& c)
@@ -332,7 +334,7 @@ private:
     const T* x_ = nullptr;
     std::optional<bool> verdict_;  // whether x is a solution, once that was asked
     bool answers_well_ = true;     // whether the faithful factor that told so can be relied on
-    Array<char> refuted_parts_;    // where it is none because b contradicts the equations
+    Array<char> refuted_parts_;    // 1 where it is none because b contradicts the equations
     double error_ = 0;             // the largest |r| / (|op(A)| |x| + |b|)
     std::optional<Gmres<T>> gmres_;
     i32 failure_ = status::ok;  // of a solve, after which a poor solution says nothing about the matrix

@@ -211,20 +211,21 @@ private:
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
             if (!column.refuted_parts.empty() && column.status == status::ok &&
-                leaves_much(parts, column.refuted_parts, x + c * n_, b + c * n_))
+                is_refuted(parts, column.refuted_parts, x + c * n_, b + c * n_))
                 column.status = status::singular;
         }
     }
 
-    // In the chosen parts.
-    bool leaves_much(const SystemParts<T>& parts, const Array<char>& chosen, const T* x, const T* b)
+    // Whether x, of another factor, leaves much in the refuted parts.
+    bool is_refuted(const SystemParts<T>& parts, const Array<char>& refuted_parts, const T* x, const T* b)
     {
         Array<T> residual(n_);
         Array<Real<T>> size(n_);
         system_.measure(1, x, b, residual.data(), size.data(), true);
         const Array<Real<T>> largest = parts.largest_beside(b);
         for (i64 i = 0; i < n_; ++i)
-            if (chosen[parts.of_row(i)] && std::abs(residual[i]) > HardColumn<T>::most_left * largest[i]) return true;
+            if (refuted_parts[parts.of_row(i)] && std::abs(residual[i]) > HardColumn<T>::most_left * largest[i])
+                return true;
         return false;
     }
 
