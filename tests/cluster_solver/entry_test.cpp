@@ -1,6 +1,6 @@
 // The cluster solver through its entry, by both paths.
 #include "cluster_solver/caller.hpp"
-#include "layer/cluster_solver/central_path.hpp"
+#include "layer/cluster_solver/central/central_path.hpp"
 
 namespace vok::test {
 namespace {

@@ -6,7 +6,7 @@
 #include <numeric>
 
 #include "cluster_solver/caller.hpp"
-#include "layer/cluster_solver/spread/handle.hpp"
+#include "layer/cluster_solver/spread/spread_path.hpp"
 
 namespace vok::test {
 namespace {

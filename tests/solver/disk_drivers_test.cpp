@@ -2,7 +2,7 @@
 #include <dlfcn.h>
 #include <vok/core_service.h>
 
-#include "core/solver/disk_record.hpp"
+#include "core/solver/single_steps/disk_record.hpp"
 #include "core/testing.h"
 #include "layer/solver/factor/tasks.hpp"
 #include "solver/disk.hpp"

@@ -6,8 +6,8 @@
 #include <atomic>
 #include <cstring>
 
-#include "core/solver/panel_kernels.hpp"
-#include "core/solver/sweep.hpp"
+#include "core/solver/kernels/panel_kernels.hpp"
+#include "core/solver/solve/sweep.hpp"
 #include "core/testing.h"
 #include "guarded.hpp"
 #include "solver/factor_problem.hpp"

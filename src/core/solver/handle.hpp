@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <array>
 
-#include "core/solver/disk_plan.hpp"
-#include "core/solver/pivoting_factor.hpp"
-#include "core/solver/store.hpp"
+#include "core/solver/disk/disk_plan.hpp"
+#include "core/solver/disk/store.hpp"
+#include "core/solver/factor/pivoting_factor.hpp"
 #include "core/solver/symbolic.hpp"
 
 namespace vok::solver {

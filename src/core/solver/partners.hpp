@@ -4,7 +4,7 @@
 
 #include "core/solver/handle.hpp"
 #include "core/solver/pattern.hpp"
-#include "core/solver/row_map.hpp"
+#include "core/solver/solve/row_map.hpp"
 
 namespace vok::solver {
 

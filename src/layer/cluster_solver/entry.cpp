@@ -3,9 +3,9 @@
 
 #include <memory>
 
-#include "layer/cluster_solver/central_path.hpp"
+#include "layer/cluster_solver/central/central_path.hpp"
 #include "layer/cluster_solver/check.hpp"
-#include "layer/solver/matrix_faults.hpp"
+#include "layer/solver/analysis/matrix_faults.hpp"
 
 namespace vok::cluster {
 namespace {

@@ -1,6 +1,6 @@
 #include "layer/cluster_solver/level_solve.hpp"
 
-#include "core/solver/row_map.hpp"
+#include "core/solver/solve/row_map.hpp"
 #include "layer/solver/solve/sweeps.hpp"
 
 namespace vok::cluster {

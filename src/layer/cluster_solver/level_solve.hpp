@@ -6,7 +6,7 @@
 // member solves first and tells all; the others apply each segment as it arrives, and solve when their turn comes.
 #pragma once
 
-#include "core/solver/plan.hpp"
+#include "core/solver/solve/plan.hpp"
 #include "layer/cluster_solver/local_factor.hpp"
 
 namespace vok::cluster {

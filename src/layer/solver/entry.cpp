@@ -5,12 +5,12 @@
 
 #include <memory>
 
-#include "layer/solver/analysis/analysis.hpp"
+#include "layer/solver/analysis/matrix_faults.hpp"
 #include "layer/solver/factor/slot.hpp"
 #include "layer/solver/fused/fused.hpp"
-#include "layer/solver/matrix_faults.hpp"
-#include "layer/solver/phase_timer.hpp"
+#include "layer/solver/phases/analysis.hpp"
 #include "layer/solver/phases/factor.hpp"
+#include "layer/solver/phases/phase_timer.hpp"
 #include "layer/solver/phases/solve.hpp"
 
 namespace vok::solver {

@@ -2,7 +2,7 @@
 // factorization, whose pivots must stay in their block, lives on that.
 #pragma once
 
-#include "core/solver/panel_kernels.hpp"
+#include "core/solver/kernels/panel_kernels.hpp"
 
 namespace vok::solver {
 namespace {

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "common/vectors.hpp"
-#include "core/solver/panel_kernels.hpp"
+#include "core/solver/kernels/panel_kernels.hpp"
 
 namespace vok::solver {
 namespace {

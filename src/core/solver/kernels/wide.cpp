@@ -5,7 +5,7 @@
 #    include <utility>
 
 #    include "common/vectors.hpp"
-#    include "core/solver/panel_kernels.hpp"
+#    include "core/solver/kernels/panel_kernels.hpp"
 
 // Whatever other files share must be included above this line, or the linker might give them our copy of it.
 #    pragma GCC target("avx512f,avx512vl,avx512dq,prefer-vector-width=512")

@@ -4,9 +4,9 @@
 #include "core/solver/analysis/schedule.hpp"
 #include "layer/cluster_solver/assembly.hpp"
 #include "layer/cluster_solver/check.hpp"
-#include "layer/cluster_solver/spread/handle.hpp"
+#include "layer/cluster_solver/spread/spread_path.hpp"
+#include "layer/solver/analysis/matrix_faults.hpp"
 #include "layer/solver/analysis/structure.hpp"
-#include "layer/solver/matrix_faults.hpp"
 
 namespace vok::cluster {
 namespace {

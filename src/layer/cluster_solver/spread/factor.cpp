@@ -4,9 +4,9 @@
 #include "common/instances.hpp"
 #include "layer/cluster_solver/check.hpp"
 #include "layer/cluster_solver/level_factor.hpp"
-#include "layer/cluster_solver/spread/handle.hpp"
 #include "layer/cluster_solver/spread/panels_on_disk.hpp"
-#include "layer/solver/matrix_faults.hpp"
+#include "layer/cluster_solver/spread/spread_path.hpp"
+#include "layer/solver/analysis/matrix_faults.hpp"
 
 namespace vok::cluster {
 namespace {

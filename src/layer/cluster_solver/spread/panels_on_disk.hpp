@@ -2,6 +2,7 @@
 // of another as much as has been asked for.
 #pragma once
 
+#include "common/split.hpp"
 #include "layer/cluster_solver/local_factor.hpp"
 #include "layer/cluster_solver/spread/team.hpp"
 

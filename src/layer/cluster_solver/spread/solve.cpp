@@ -4,11 +4,11 @@
 #include "common/instances.hpp"
 #include "layer/cluster_solver/check.hpp"
 #include "layer/cluster_solver/level_solve.hpp"
-#include "layer/cluster_solver/spread/handle.hpp"
+#include "layer/cluster_solver/spread/spread_path.hpp"
 #include "layer/cluster_solver/vectors.hpp"
+#include "layer/solver/refinement/judged_refinement.hpp"
+#include "layer/solver/refinement/pivoted_system.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
-#include "layer/solver/solve/judged_refinement.hpp"
-#include "layer/solver/solve/pivoted_system.hpp"
 
 namespace vok::cluster {
 namespace {

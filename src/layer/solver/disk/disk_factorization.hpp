@@ -7,9 +7,9 @@
 
 #include "common/function_ref.hpp"
 #include "common/instances.hpp"
-#include "core/solver/branch_schedule.hpp"
-#include "core/solver/stored_factor.hpp"
-#include "core/solver/supernode_step.hpp"
+#include "core/solver/disk/branch_schedule.hpp"
+#include "core/solver/disk/stored_factor.hpp"
+#include "core/solver/factor/supernode_step.hpp"
 #include "layer/solver/factor/progress.hpp"
 
 namespace vok::solver {

@@ -2,7 +2,7 @@
 // read ahead while earlier ones are at work.
 #pragma once
 
-#include "core/solver/stored_factor.hpp"
+#include "core/solver/disk/stored_factor.hpp"
 #include "layer/solver/solve/sweeps.hpp"
 
 namespace vok::solver {

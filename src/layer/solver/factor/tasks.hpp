@@ -3,8 +3,8 @@
 // links, so the factor is the same to the bit on any number of threads.
 #pragma once
 
-#include "core/solver/schur.hpp"
-#include "core/solver/supernode_step.hpp"
+#include "core/solver/factor/schur.hpp"
+#include "core/solver/factor/supernode_step.hpp"
 #include "layer/parallel/runner.hpp"
 #include "layer/solver/factor/progress.hpp"
 

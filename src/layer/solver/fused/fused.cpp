@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "core/solver/parameters.hpp"
-#include "core/solver/row_map.hpp"
+#include "core/solver/solve/row_map.hpp"
 #include "layer/solver/factor/slot.hpp"
 #include "layer/solver/factor/tasks.hpp"
 #include "layer/solver/fused/changes.hpp"

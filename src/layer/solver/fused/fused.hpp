@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "core/solver/handle.hpp"
-#include "core/solver/plan.hpp"
+#include "core/solver/solve/plan.hpp"
 
 namespace vok::solver {
 

@@ -4,7 +4,7 @@
 #include <numeric>
 
 #include "common/instances.hpp"
-#include "core/solver/substitution.hpp"
+#include "core/solver/solve/substitution.hpp"
 #include "layer/solver/analysis/matrix_copy.hpp"
 #include "layer/solver/analysis/slices.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"

@@ -5,9 +5,9 @@
 #include "core/solver/partners.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
 #include "layer/solver/phases/faithful_factor.hpp"
+#include "layer/solver/refinement/judged_refinement.hpp"
+#include "layer/solver/refinement/pivoted_system.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
-#include "layer/solver/solve/judged_refinement.hpp"
-#include "layer/solver/solve/pivoted_system.hpp"
 #include "layer/solver/solve/runners.hpp"
 
 namespace vok::solver {

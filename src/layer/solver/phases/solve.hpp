@@ -3,8 +3,8 @@
 #pragma once
 
 #include "core/solver/handle.hpp"
-#include "core/solver/plan.hpp"
-#include "core/solver/row_map.hpp"
+#include "core/solver/solve/plan.hpp"
+#include "core/solver/solve/row_map.hpp"
 
 namespace vok::solver {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/solver/handle.hpp"
-#include "core/solver/row_map.hpp"
+#include "core/solver/solve/row_map.hpp"
 
 namespace vok::solver {
 

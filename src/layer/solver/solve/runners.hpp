@@ -1,7 +1,7 @@
 // The ways to carry out a plan with a factor in memory. Without memory they throw before anything is written.
 #pragma once
 
-#include "core/solver/row_map.hpp"
+#include "core/solver/solve/row_map.hpp"
 #include "layer/solver/solve/tree_runner.hpp"
 
 namespace vok::solver {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/instances.hpp"
-#include "core/solver/plan.hpp"
+#include "core/solver/solve/plan.hpp"
 
 namespace vok::solver {
 

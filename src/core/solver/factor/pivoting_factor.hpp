@@ -1,0 +1,288 @@
+// LU factors of a sparse matrix whose pivots are chosen among all rows that are left: for systems that a factorization
+// with fixed supernodes can't be trusted with. They are computed on one thread, in double precision.
+#pragma once
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <utility>
+
+#include "common/array.hpp"
+#include "common/function_ref.hpp"
+#include "core/solver/solve/plan.hpp"
+#include "core/solver/symbolic.hpp"
+
+namespace vok::solver {
+
+// Where a factorization gives up.
+struct PivotingLimits {
+    double operations;
+    i64 entries;
+};
+
+// The method of Gilbert and Peierls: column k of L and U solves a triangular system with the columns of L before it,
+// and visits only the rows that its entries reach.
+//
+// Beside each value stands the size of the terms that it was summed up from. So a pivot of which nothing but rounding
+// errors is left is told from one that is small and right.
+template <class T> class PivotingFactor {
+    using Value = std::conditional_t<is_complex<T>, std::complex<double>, double>;
+
+public:
+    // Calls what it is given for all entries, in any order; those that come twice add up.
+    using Entries = FunctionRef<void(FunctionRef<void(i64 row, i64 column, T value)>)>;
+
+    // Columns are eliminated in the given order. Of several rows with a pivot that is large enough, the first is taken.
+    PivotingFactor(Array<i64> rows, Array<i64> columns, Entries entries, const PivotingLimits& limits)
+        : n_(std::ssize(rows)),
+          rows_(std::move(rows)),
+          columns_(std::move(columns)),
+          row_scale_(n_, 0.0),
+          step_of_(n_, none),
+          pivot_row_(n_),
+          pivot_(n_)
+    {
+        const Columns a = scaled_columns(entries);
+        Work x(n_);
+        double operations = 0;
+        for (i64 k = 0; k < n_; ++k) {
+            load(a, k, x);
+            operations += eliminate(x);
+            if (operations > limits.operations || std::ssize(l_.row) + std::ssize(u_.row) > limits.entries) return;
+            store(k, x);
+        }
+        is_complete_ = true;
+    }
+
+    // Else it would have more entries, or take more operations.
+    bool is_complete() const { return is_complete_; }
+
+    i64 bytes() const
+    {
+        const i64 entries = i64(l_.row.capacity() + u_.row.capacity());
+        return entries * i64(sizeof(i64) + sizeof(Value)) + n_ * i64(7 * sizeof(i64) + sizeof(Value));
+    }
+
+    // op(A) x = b
+    void solve(Operation operation, const T* b, T* x) const
+    {
+        const auto conjugated = [&](T value) {
+            return operation == Operation::conjugate_transpose ? conjugate(value) : value;
+        };
+        Array<Value> steps(n_), rows(n_);
+        if (operation == Operation::plain) {
+            for (i64 i = 0; i < n_; ++i) rows[i] = row_scale_[i] * Value(b[rows_[i]]);
+            solve_plain(rows, steps);
+            for (i64 k = 0; k < n_; ++k) x[columns_[k]] = T(steps[k]);
+        } else {
+            for (i64 k = 0; k < n_; ++k) steps[k] = Value(conjugated(b[columns_[k]]));
+            solve_transposed(steps, rows);
+            for (i64 i = 0; i < n_; ++i) x[rows_[i]] = conjugated(T(row_scale_[i] * rows[i]));
+        }
+    }
+
+private:
+    static constexpr i64 none = -1;
+
+    struct Columns {
+        Array<i64> start{0}, row;
+        Array<Value> value;
+
+        void add(i64 i, Value v)
+        {
+            row.push_back(i);
+            value.push_back(v);
+        }
+        void close() { start.push_back(std::ssize(row)); }
+    };
+
+    // The column that is being eliminated.
+    struct Work {
+        struct Visit {
+            i64 row, next, end;  // the entries of L that are still to be followed from this row
+        };
+
+        explicit Work(i64 n) : value(n, Value(0)), size(n, 0.0), reached_by(n, none) {}
+
+        Array<Value> value;     // of each row, and 0 where it doesn't reach
+        Array<double> size;     // of the terms in that
+        Array<i64> reached_by;  // the last column that did
+        Array<i64> rows;        // that this one reaches, each behind those that it passes its value on to
+        Array<Visit> path;
+        i64 first_left = 0;  // no row before it is left
+    };
+
+    // In the order of elimination, with the largest entry of each row at 1.
+    Columns scaled_columns(Entries entries)
+    {
+        Array<i64> row_at(n_), column_at(n_);
+        for (i64 k = 0; k < n_; ++k) row_at[rows_[k]] = column_at[columns_[k]] = k;
+        Columns a;
+        a.start.resize(n_ + 1, 0);
+        entries([&](i64 row, i64 column, T value) {
+            double& largest = row_scale_[row_at[row]];
+            largest = std::max(largest, magnitude(Value(value)));
+            ++a.start[column_at[column] + 1];
+        });
+        for (double& scale : row_scale_) scale = scale >= std::numeric_limits<double>::min() ? 1 / scale : 1;
+        for (i64 k = 0; k < n_; ++k) a.start[k + 1] += a.start[k];
+        a.row.resize(a.start[n_]);
+        a.value.resize(a.start[n_]);
+        Array<i64> next(a.start.begin(), a.start.end() - 1);
+        entries([&](i64 row, i64 column, T value) {
+            const i64 at = next[column_at[column]]++, i = row_at[row];
+            a.row[at] = i;
+            a.value[at] = row_scale_[i] * Value(value);
+        });
+        return a;
+    }
+
+    void load(const Columns& a, i64 k, Work& x) const
+    {
+        x.rows.clear();
+        for (i64 p = a.start[k]; p < a.start[k + 1]; ++p) {
+            if (a.value[p] == Value(0)) continue;
+            reach(a.row[p], k, x);
+            x.value[a.row[p]] += a.value[p];
+            x.size[a.row[p]] += magnitude(a.value[p]);
+        }
+    }
+
+    void reach(i64 first, i64 k, Work& x) const
+    {
+        const auto enter = [&](i64 row) {
+            if (std::exchange(x.reached_by[row], k) == k) return;
+            const i64 step = step_of_[row];
+            x.path.push_back({row, step == none ? 0 : l_.start[step], step == none ? 0 : l_.start[step + 1]});
+        };
+        enter(first);
+        while (!x.path.empty()) {
+            auto& [row, next, end] = x.path.back();
+            if (next < end) {
+                enter(l_.row[next++]);
+            } else {
+                x.rows.push_back(row);
+                x.path.pop_back();
+            }
+        }
+    }
+
+    // Returns the operations that it took.
+    double eliminate(Work& x) const
+    {
+        i64 operations = 0;
+        for (i64 at = std::ssize(x.rows) - 1; at >= 0; --at) {
+            const i64 step = step_of_[x.rows[at]];
+            if (step == none) continue;
+            const Value value = x.value[x.rows[at]];
+            const double size = magnitude(value);
+            for (i64 p = l_.start[step]; p < l_.start[step + 1]; ++p) {
+                x.value[l_.row[p]] -= product(l_.value[p], value);
+                x.size[l_.row[p]] += magnitude(l_.value[p]) * size;
+            }
+            operations += 2 * (l_.start[step + 1] - l_.start[step]);
+        }
+        return double(operations);
+    }
+
+    // Chooses the pivot, and moves x into L and U.
+    void store(i64 k, Work& x)
+    {
+        const i64 row = row_of_pivot(x);
+        constexpr double rounding_errors = 10;
+        const double noise = rounding_errors * std::numeric_limits<double>::epsilon() * x.size[row];
+        // Where nothing is left, the matrix is singular but for the rounding errors that its entries have in T.
+        pivot_[k] = magnitude(x.value[row]) > noise ? x.value[row]
+                                                    : Value(rounding_errors * std::numeric_limits<Real<T>>::epsilon() *
+                                                            (x.size[row] > 0 ? x.size[row] : 1));
+        pivot_row_[k] = row;
+        step_of_[row] = k;
+        for (const i64 i : x.rows) {
+            const Value value = std::exchange(x.value[i], Value(0));
+            x.size[i] = 0;
+            if (value == Value(0) || i == row) continue;
+            if (step_of_[i] == none)
+                l_.add(i, value / pivot_[k]);
+            else
+                u_.add(step_of_[i], value);
+        }
+        l_.close();
+        u_.close();
+    }
+
+    i64 row_of_pivot(Work& x) const
+    {
+        constexpr double large_enough = 0.1;
+        const auto is_left = [&](i64 row) { return step_of_[row] == none; };
+        double largest = 0;
+        for (const i64 row : x.rows)
+            if (is_left(row)) largest = std::max(largest, magnitude(x.value[row]));
+        i64 first = n_;
+        for (const i64 row : x.rows)
+            if (is_left(row) && magnitude(x.value[row]) >= large_enough * largest) first = std::min(first, row);
+        if (first < n_) return first;
+        while (!is_left(x.first_left)) ++x.first_left;
+        return x.first_left;
+    }
+
+    void solve_plain(Array<Value>& rows, Array<Value>& steps) const
+    {
+        for (i64 k = 0; k < n_; ++k) {
+            const Value value = steps[k] = rows[pivot_row_[k]];
+            for (i64 p = l_.start[k]; p < l_.start[k + 1]; ++p) rows[l_.row[p]] -= product(l_.value[p], value);
+        }
+        for (i64 k = n_ - 1; k >= 0; --k) {
+            const Value value = steps[k] /= pivot_[k];
+            for (i64 p = u_.start[k]; p < u_.start[k + 1]; ++p) steps[u_.row[p]] -= product(u_.value[p], value);
+        }
+    }
+
+    void solve_transposed(Array<Value>& steps, Array<Value>& rows) const
+    {
+        for (i64 k = 0; k < n_; ++k) {
+            for (i64 p = u_.start[k]; p < u_.start[k + 1]; ++p) steps[k] -= product(u_.value[p], steps[u_.row[p]]);
+            steps[k] /= pivot_[k];
+        }
+        for (i64 k = n_ - 1; k >= 0; --k) {
+            Value& value = rows[pivot_row_[k]] = steps[k];
+            for (i64 p = l_.start[k]; p < l_.start[k + 1]; ++p) value -= product(l_.value[p], rows[l_.row[p]]);
+        }
+    }
+
+    i64 n_;
+    Array<i64> rows_, columns_;  // of the matrix, in the order of elimination, by which all else counts
+    Array<double> row_scale_;
+    Array<i64> step_of_, pivot_row_;  // in which step a row gave the pivot, and the row of each step
+    Array<Value> pivot_;
+    Columns l_, u_;  // without their diagonals; L has rows, U has steps
+    bool is_complete_ = false;
+};
+
+// The one of a matrix, once a solve has asked for it.
+template <class T> class KeptPivotingFactor {
+public:
+    // Null if it takes too long, or much more memory than the given factor with fixed supernodes.
+    template <class I>
+    const PivotingFactor<T>* provide(bool may_take_seconds, const Symbolic<I>& fixed,
+                                     FunctionRef<PivotingFactor<T>(const PivotingLimits&)> make)
+    {
+        constexpr double moment = 2e6, seconds = 2.5e9;
+        const double most = may_take_seconds ? seconds : moment;
+        if (!factor_ && std::max(fixed.operations, takes_more_) < most) {
+            factor_.emplace(make({most, 10 * fixed.structure().l_size() + 250'000}));
+            if (!factor_->is_complete()) {
+                factor_.reset();
+                takes_more_ = most;
+            }
+        }
+        return factor_ ? &*factor_ : nullptr;
+    }
+
+    i64 bytes() const { return factor_ ? factor_->bytes() : 0; }
+
+private:
+    std::optional<PivotingFactor<T>> factor_;
+    double takes_more_ = 0;  // operations than these, or more memory
+};
+
+}  // namespace vok::solver

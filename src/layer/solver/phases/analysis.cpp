@@ -1,0 +1,311 @@
+#include "layer/solver/phases/analysis.hpp"
+
+#include "common/instances.hpp"
+#include "core/solver/analysis/likeness.hpp"
+#include "core/solver/analysis/schedule.hpp"
+#include "layer/solver/analysis/blocks.hpp"
+#include "layer/solver/analysis/entry_maps.hpp"
+#include "layer/solver/analysis/graph.hpp"
+#include "layer/solver/analysis/scaling.hpp"
+#include "layer/solver/analysis/structure.hpp"
+#include "layer/solver/ordering/nested_dissection.hpp"
+
+namespace vok::solver {
+
+namespace {
+
+// The supernodes of a larger factor are wide enough for several threads.
+constexpr double operations_of_a_small_factor = 1e7;
+
+// What the sizes of the entries suggest. All may be empty.
+template <class I> struct Balance {
+    Exponents exponents;
+    Array<I> match;         // unsymmetric types
+    PivotGroups<I> groups;  // the others
+    i64 unmatched_row = -1;
+    bool sound_diagonal = false;
+};
+
+// The costs of both triangles.
+template <class I> void mirror_costs(const Pattern<I>& a, Array<double>& cost, Array<I>& start, Array<I>& column)
+{
+    symmetric_pattern(a, start, column);
+    Array<double> whole(column.size());
+    for_items(a.n, 4 * i64(whole.size()), [&](i64 i) {
+        for (i64 p = start[i]; p < start[i + 1]; ++p)
+            whole[p] = cost[a.find(std::min<i64>(i, column[p]), std::max<i64>(i, column[p]))];
+    });
+    cost.swap(whole);
+}
+
+template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<double> cost, double highest)
+{
+    Array<I> start, column;
+    if (!h.unsym) {
+        mirror_costs(a, cost, start, column);
+        a = pattern_of(start, column);
+    }
+    const Costs<I> costs{a, cost.data()};
+    Balance<I> result;
+    Exponents& e = result.exponents;
+    e = equilibrate(costs);
+    centre(e, false);
+    result.sound_diagonal = has_sound_diagonal(costs, e);
+    if (result.sound_diagonal) return result;
+    if (h.iparm[VOK_PDS_MATCHING] == 0) {
+        if (h.unsym) undo_units(costs, {}, highest, e);
+        return result;
+    }
+
+    Matching<I> matching(costs);
+    const i64 unmatched = matching.first_unmatched_row();
+    if (h.unsym && unmatched >= 0) {
+        result.unmatched_row = unmatched;
+        return result;
+    }
+    const bool keeps_diagonal = h.unsym && gains_little(costs, matching);
+    // The matching's exponents can grow along a chain of rows, far beyond the sizes of the entries.
+    if (unmatched < 0 && centre(matching.exponents, !h.unsym) <= highest) e = std::move(matching.exponents);
+    if (!h.unsym)
+        result.groups = pair_rows(matching, [&](I i) { return cost[a.find(i, i)] - 2 * e.row[i]; });
+    else if (!keeps_diagonal)
+        result.match = std::move(matching.row_of);
+    return result;
+}
+
+// Lets zeros be matched, but only where nothing else completes the matching.
+Array<double> with_zeros_last(Array<double> cost)
+{
+    double least = INFINITY, highest = -INFINITY;
+    for (const double c : cost) {
+        if (c == INFINITY) continue;
+        least = std::min(least, c);
+        highest = std::max(highest, c);
+    }
+    const double last = highest < least ? 0 : highest + double(cost.size()) * (highest - least + 1);
+    std::ranges::replace(cost, double(INFINITY), last);
+    return cost;
+}
+
+template <class I>
+void order_graph(const Array<I>& start, const Array<I>& neighbours, const Array<I>& weights, bool quick_if_simple,
+                 Array<I>& perm)
+{
+    const i64 n = i64(start.size()) - 1;
+    Array<I> iperm(n);
+    perm.resize(n);
+    const Adjacency<I, I> graph{n, start.data(), neighbours.data(), weights.empty() ? nullptr : weights.data()};
+    nested_dissection(graph, {.quick_if_simple = quick_if_simple}, perm.data(), iperm.data());
+}
+
+template <class I> Array<I> lengths(const Array<I>& start)
+{
+    Array<I> length(std::max<size_t>(start.size(), 1) - 1);
+    for (size_t i = 0; i < length.size(); ++i) length[i] = start[i + 1] - start[i];
+    return length;
+}
+
+// Each group is ordered as one vertex. Returns which positions are glued to the next.
+template <class I> Array<char> order_groups(Handle<I>& h, const PivotGroups<I>& groups)
+{
+    const Pattern<I> members = pattern_of(groups.start, groups.rows);
+    Array<I> group_of(h.n), start, neighbours, perm;
+    for (I g = 0; g < members.n; ++g)
+        for (const I row : members.row(g)) group_of[row] = g;
+    MemoryAccount uncounted;
+    pattern_of_groups(
+        pattern_of(h.xadj, h.adjncy), members.n, [&](I g) { return members.row(g); }, group_of.data(), false, start,
+        neighbours, uncounted);
+    order_graph(start, neighbours, lengths(groups.start), false, perm);
+    Array<char> glued(h.n, 1);
+    for (const I g : perm) {
+        h.new_to_old.insert(h.new_to_old.end(), members.row(g).begin(), members.row(g).end());
+        glued[h.new_to_old.size() - 1] = 0;
+    }
+    return glued;
+}
+
+// The marked vertices and the others are ordered each for themselves. Returns the number of marked ones.
+template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_simple)
+{
+    const auto marked = [&](i64 vertex) {
+        return h.row_select[h.block_start.empty() ? vertex : h.block_start[vertex]] == 1;
+    };
+    const Pattern<I> graph = pattern_of(h.xadj, h.adjncy);
+    const auto for_alike = [&](i64 i, const auto& visit) {
+        for (const I j : graph.row(i))
+            if (marked(j) == marked(i)) visit(j);
+    };
+    Array<I> start, neighbours, perm;
+    MemoryAccount uncounted;
+    collect_rows(graph.n, graph.entries(), for_alike, start, neighbours, uncounted);
+    order_graph(start, neighbours, lengths(h.block_start), quick_if_simple, perm);
+    const auto marked_at = [&](i64 position) { return marked(perm[position]); };
+    list_by_key(h.n, 2, marked_at, start, h.new_to_old);
+    for (I& position : h.new_to_old) position = perm[position];
+    if (h.iparm[VOK_PDS_SCHUR] != 0) std::sort(h.new_to_old.begin() + start[1], h.new_to_old.end());
+    return h.n - start[1];
+}
+
+// Follows the hint to group rows where it helps.
+template <class I> void group_if_narrow(Handle<I>& h)
+{
+    Array<I> row_start = h.xadj, row_neighbours = h.adjncy;
+    if (group_rows(h) != status::ok) throw std::bad_alloc();
+    if (std::ranges::max(lengths(h.block_start)) <= widest_block) return;
+    ungroup_rows(h);
+    h.xadj.swap(row_start);
+    h.adjncy.swap(row_neighbours);
+    h.memory.add(h.xadj);
+    h.memory.add(h.adjncy);
+}
+
+template <class I> void order_and_build(Handle<I>& h, const Balance<I>& balance)
+{
+    const PivotGroups<I>& groups = balance.groups;
+    // A dissection makes wider supernodes, in which a weak diagonal finds better pivots, and a tree with branches,
+    // which the ranks of a cluster and the windows of a factor on disk need.
+    const bool quick_if_simple =
+        (balance.sound_diagonal || is_definite_type(h.matrix_type)) && !h.partners && !h.on_disk();
+    StructureOptions options;
+    options.block = std::max<i64>(h.iparm[VOK_PDS_BLOCKS], 1);
+    options.postorder = h.on_disk();
+    Array<char> glued;
+    if (h.row_select)
+        options.marked = order_marked_last(h, quick_if_simple);
+    else if (!groups.all_single())
+        glued = order_groups(h, groups);
+    else
+        order_graph(h.xadj, h.adjncy, lengths(h.block_start), quick_if_simple, h.new_to_old);
+    options.glued = glued;
+    h.old_to_new.resize(h.n);
+    for_items(h.n, h.n, [&](i64 j) { h.old_to_new[h.new_to_old[j]] = I(j); });
+    build_structure(h, options);
+}
+
+// Takes the memory for the map of so many entries on the caller's thread. What another one takes and the caller frees
+// stays with that thread, so that each thread in turn would come to keep as much.
+template <class I> void reserve_map(Symbolic<I>& symbolic, i64 n, i64 entries)
+{
+    const bool has_upper = !symbolic.u_ptr.empty();
+    symbolic.l_entry_start.reserve(n + 2);
+    symbolic.l_entry_pos.reserve(entries);
+    symbolic.u_entry_start.reserve(has_upper ? n + 2 : 0);
+    symbolic.u_entry_pos.reserve(has_upper ? entries : 0);
+    symbolic.entry_source.reserve(entries);
+}
+
+// The links are made by one thread, while the others map the entries. `a` counts rows, or fixed blocks.
+template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Array<I>& match)
+{
+    Symbolic<I>& symbolic = h.symbolic;
+    const Order<I> rows{symbolic.perm.data(), symbolic.iperm.data()}, nodes{h.new_to_old.data(), h.old_to_new.data()};
+    reserve_map(symbolic, a.n, a.entries());
+    for_items(2, 4 * a.entries(), [&](i64 task) {
+        if (task == 0) {
+            const Array<double> work = link_supernodes(symbolic);
+            symbolic.schedule = order_queue(symbolic, work, h.step_threads);
+            if (symbolic.operations < operations_of_a_small_factor)
+                symbolic.most_threads = useful_threads(symbolic, work);
+        } else
+            map_entries(symbolic, a, symbolic.block > 1 ? nodes : rows, match.empty() ? nullptr : match.data());
+    });
+    symbolic.l_entry_pos.shrink_to_fit();  // L and U share the entries
+    symbolic.u_entry_pos.shrink_to_fit();
+}
+
+// Frees what only the analysis needed, and counts what stays.
+template <class I> void keep_results(Handle<I>& h)
+{
+    h.row_select = nullptr;
+    for (Array<I>* done : {&h.xadj, &h.adjncy, &h.full_ptr, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
+        h.memory.release(*done);
+    h.new_to_old = Array<I>();
+    h.old_to_new = Array<I>();
+    const auto count = [&](const auto&... arrays) { (h.memory.add(arrays), ...); };
+    const Symbolic<I>& s = h.symbolic;
+    count(s.perm, s.iperm, s.sn_first, s.sn_of_col, s.parent, s.row_ptr, s.rows, s.l_ptr, s.u_ptr, s.vb_row, s.vb_val,
+          s.link_start, s.link_source, s.link_rows, s.schedule, s.tree_table, s.l_entry_start, s.u_entry_start,
+          s.entry_source, s.l_entry_pos, s.u_entry_pos);
+}
+
+// Makes the graph of the handle's pattern.
+template <class I> void make_graph(Handle<I>& h)
+{
+    const Pattern<I> a{h.n, h.ia, h.ja};
+    if (h.unsym && is_symmetric(a)) {
+        const auto for_neighbours = [&](i64 i, const auto& visit) {
+            for (const I j : a.row(i))
+                if (j != i) visit(j);
+        };
+        return collect_rows(a.n, a.entries(), for_neighbours, h.xadj, h.adjncy, h.memory);
+    }
+    create_graph(h);
+    h.memory.release(h.tia);
+    h.memory.release(h.tja);
+}
+
+// The graph is that of A with its rows matched.
+template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const Balance<I>& balance)
+{
+    const Array<I>& match = balance.match;
+    Array<I> start, column;
+    if (!match.empty()) {
+        const auto for_row = [&](i64 i, const auto& visit) { std::ranges::for_each(a.row(match[i]), visit); };
+        MemoryAccount uncounted;
+        collect_rows(a.n, a.entries(), for_row, start, column, uncounted);
+    }
+    h.n = h.orig_n = a.n;
+    h.ia = match.empty() ? a.start : start.data();
+    h.ja = match.empty() ? a.column : column.data();
+    make_graph(h);
+    if (h.iparm[VOK_PDS_BLOCKS] < 0 && balance.groups.all_single()) group_if_narrow(h);
+    h.ia = a.start;
+    h.ja = a.column;
+
+    order_and_build(h, balance);
+
+    link_and_map(h, a, match);
+    keep_results(h);
+}
+
+}  // namespace
+
+template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values, bool may_lack_values)
+{
+    const Pattern<I> a = pattern_of(solver.start, solver.column);
+    solver.unsym = solver.kind().has_upper();
+    solver.step_threads = vok_serv_get_max_threads();
+    Balance<I> found;
+    if (analysis_reads_values(solver)) {
+        found = balance(solver, a, costs_of(values, a.entries()), largest_exponent<Real<T>>);
+        if (found.unmatched_row >= 0 && may_lack_values) {
+            found = balance(solver, a, with_zeros_last(costs_of(values, a.entries())), largest_exponent<Real<T>>);
+            // The values that are still to come will get a scaling of their own if they need one.
+            found.exponents = {Array<double>(a.n, 0.0), Array<double>(a.n, 0.0)};
+        }
+        if (found.unmatched_row >= 0) return found.unmatched_row;
+    }
+    analyse_pattern(solver, a, found);
+    if (solver.on_disk()) solver.disk = plan_for_disk(solver.symbolic);
+
+    solver.match = std::move(found.match);
+    solver.inverse_match.resize(solver.match.size());
+    for (size_t i = 0; i < solver.match.size(); ++i) solver.inverse_match[solver.match[i]] = I(i);
+    if (solver.iparm[VOK_PDS_SCALING] != 0) solver.scaling = scaling_of<Real<T>>(found.exponents);
+    return -1;
+}
+
+template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I>& solver, const Array<T>& values)
+{
+    return scaling_of<Real<T>>(balance(solver, pattern_of(solver.start, solver.column),
+                                       costs_of(values.data(), std::ssize(values)), largest_exponent<Real<T>>)
+                                   .exponents);
+}
+
+#define ANALYSE(T, I)                                    \
+    template i64 analyse(Solver<T, I>&, const T*, bool); \
+    template Array<Real<T>> scaling_of_triangle(const Solver<T, I>&, const Array<T>&);
+VOK_EACH_VALUE_AND_INDEX(ANALYSE)
+
+}  // namespace vok::solver

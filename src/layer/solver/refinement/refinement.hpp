@@ -1,0 +1,126 @@
+// Iterative refinement: r = op(A) x - b, op(A) c = r, x -= c, for all right-hand sides together.
+#pragma once
+
+#include <cstdio>
+#include <optional>
+
+#include "common/function_ref.hpp"
+#include "core/solver/handle.hpp"
+#include "layer/solver/refinement/residual.hpp"
+
+namespace vok::solver {
+
+// What a refinement is asked for, and when it has done enough. A step has to gain a tenth on one of the two measures.
+struct StopRule {
+    enum class Against { previous_step, first_step };
+
+    i64 most_steps;
+    bool extended;
+    float tolerance;
+    Against against;
+
+    template <class I> static StopRule of(const I* iparm, Against against)
+    {
+        const i64 steps = iparm[VOK_PDS_MOST_STEPS], digits = iparm[VOK_PDS_TOLERANCE];
+        return {steps < 0 ? -std::max(steps, -INT64_MAX) : steps, steps < 0,
+                digits ? std::pow(10.0f, -float(digits)) : 0.0f, against};
+    }
+
+    bool stops(i64 step, const Fit& now, const Fit& previous, const Fit& first) const
+    {
+        constexpr double gain = 0.9;
+        if (std::isnan(now.error)) return true;
+        if (against == Against::previous_step)
+            return now.error <= tolerance ||
+                   (step > 0 && now.error >= gain * previous.error && now.residual >= gain * previous.residual);
+        return now.error < tolerance ||
+               (step > 0 && now.error > gain * first.error && now.residual > gain * first.residual);
+    }
+};
+
+struct Refined {
+    i32 status = status::ok;  // of the correction that failed
+    i64 steps = 0;            // the one that stopped counts, though it corrects nothing
+    double error = 0;         // at the last step
+    bool corrected_since = true;
+
+    void print(const StopRule& rule) const
+    {
+        if (steps < 1) return;
+        std::printf("Number of iterative refinement steps performed        %d\n", int(steps));
+        std::printf("Tolerance level in the iterative refinement process   %e\n", double(rule.tolerance));
+        std::printf("Backward error after the iterative refinement process %e\n", double(float(error)));
+    }
+};
+
+template <class T, class I> class Refinement {
+public:
+    Refinement(const SystemMatrix<T, I>& a, i64 columns, const StopRule& rule)
+        : a_(a),
+          columns_(columns),
+          rule_(rule),
+          residual_(a.order() * columns),
+          correction_(a.order() * columns),
+          sums_(rule.extended ? a.order() : 0),
+          backward_error_(a, columns)
+    {
+    }
+
+    i64 vector_bytes() const { return i64((residual_.size() + correction_.size()) * sizeof(T)); }
+
+    Fit fit(const T* x, const T* b)
+    {
+        const double largest = a_.residual(columns_, x, b, residual_.data(), sums_.empty() ? nullptr : sums_.data());
+        return {largest, backward_error_(x, b, residual_.data())};
+    }
+
+    // solve(r, c) makes a correction and returns its status; one that fails ends the refinement and is not applied.
+    // A process that doesn't hold the solution only takes part in the solves.
+    Refined run(T* x, const T* b, FunctionRef<i32(T* r, T* c)> solve, bool holds_solution = true)
+    {
+        Refined result;
+        Fit first, previous;
+        while (result.steps < rule_.most_steps) {
+            const i64 step = result.steps++;
+            Fit now = fit(x, b);
+            result.error = now.error;
+            if (std::isnan(now.error)) now = give_up_spoilt_columns(x, b);
+            result.corrected_since = false;
+            if (rule_.stops(step, now, previous, first)) break;
+            result.status = solve(residual_.data(), correction_.data());
+            if (result.status != status::ok) break;
+            for (size_t i = 0; holds_solution && i < correction_.size(); ++i) x[i] -= correction_[i];
+            result.corrected_since = true;
+            previous = now;
+            if (step == 0) first = now;
+        }
+        return result;
+    }
+
+private:
+    // A column whose residual isn't finite gets no correction, and mustn't keep the others from theirs. Returns how
+    // well those fit: NaN if there are none.
+    Fit give_up_spoilt_columns(const T* x, const T* b)
+    {
+        const i64 n = a_.order();
+        std::optional<double> largest;
+        for (T* r = residual_.data(); r < residual_.data() + n * columns_; r += n) {
+            double own = 0;
+            for (const T value : std::span(r, n)) own = worse<double>(own, std::abs(value));
+            if (std::isfinite(own))
+                largest = std::max(largest.value_or(0), own);
+            else
+                std::fill_n(r, n, T(0));
+        }
+        return largest ? Fit{*largest, backward_error_(x, b, residual_.data())} : Fit{NAN, NAN};
+    }
+
+    SystemMatrix<T, I> a_;
+    i64 columns_;
+    StopRule rule_;
+    Array<T> residual_, correction_;
+    Array<Wide<T>> sums_;
+    BackwardError<T, I> backward_error_;
+};
+
+}  // namespace vok::solver
