@@ -46,7 +46,7 @@ public:
     solver::Handle<I> analysed;  // only matrix_type, orig_n, iparm, and symbolic.marked as 0 or 1
 };
 
-// See spread/handle.hpp. Local; throws bad_alloc.
+// See spread/spread_path.hpp. Local; throws bad_alloc.
 template <class T, class I> std::unique_ptr<Path<I>> make_spread_path();
 
 }  // namespace vok::cluster

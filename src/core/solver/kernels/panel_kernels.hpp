@@ -1,6 +1,6 @@
 // The arithmetic of the factorization, on dense panels. It is compiled for each value type and each length of the
-// processor's vectors (kernels/), and reached through a table. No kernel allocates, takes a lock or depends on how
-// the rows are cut into calls: the bits are the same.
+// processor's vectors (in this folder), and reached through a table. No kernel allocates, takes a lock or depends on
+// how the rows are cut into calls: the bits are the same.
 #pragma once
 
 #include <vok/core_solver.h>

@@ -3,8 +3,8 @@
 #include <atomic>
 
 #include "common/instances.hpp"
+#include "layer/solver/analysis/balance.hpp"
 #include "layer/solver/analysis/scaling.hpp"
-#include "layer/solver/phases/analysis.hpp"
 
 namespace vok::solver {
 namespace {

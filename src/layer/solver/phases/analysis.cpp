@@ -3,6 +3,7 @@
 #include "common/instances.hpp"
 #include "core/solver/analysis/likeness.hpp"
 #include "core/solver/analysis/schedule.hpp"
+#include "layer/solver/analysis/balance.hpp"
 #include "layer/solver/analysis/blocks.hpp"
 #include "layer/solver/analysis/entry_maps.hpp"
 #include "layer/solver/analysis/graph.hpp"
@@ -16,76 +17,6 @@ namespace {
 
 // The supernodes of a larger factor are wide enough for several threads.
 constexpr double operations_of_a_small_factor = 1e7;
-
-// What the sizes of the entries suggest. All may be empty.
-template <class I> struct Balance {
-    Exponents exponents;
-    Array<I> match;         // unsymmetric types
-    PivotGroups<I> groups;  // the others
-    i64 unmatched_row = -1;
-    bool sound_diagonal = false;
-};
-
-// The costs of both triangles.
-template <class I> void mirror_costs(const Pattern<I>& a, Array<double>& cost, Array<I>& start, Array<I>& column)
-{
-    symmetric_pattern(a, start, column);
-    Array<double> whole(column.size());
-    for_items(a.n, 4 * i64(whole.size()), [&](i64 i) {
-        for (i64 p = start[i]; p < start[i + 1]; ++p)
-            whole[p] = cost[a.find(std::min<i64>(i, column[p]), std::max<i64>(i, column[p]))];
-    });
-    cost.swap(whole);
-}
-
-template <class I> Balance<I> balance(const Handle<I>& h, Pattern<I> a, Array<double> cost, double highest)
-{
-    Array<I> start, column;
-    if (!h.unsym) {
-        mirror_costs(a, cost, start, column);
-        a = pattern_of(start, column);
-    }
-    const Costs<I> costs{a, cost.data()};
-    Balance<I> result;
-    Exponents& e = result.exponents;
-    e = equilibrate(costs);
-    centre(e, false);
-    result.sound_diagonal = has_sound_diagonal(costs, e);
-    if (result.sound_diagonal) return result;
-    if (h.iparm[VOK_PDS_MATCHING] == 0) {
-        if (h.unsym) undo_units(costs, {}, highest, e);
-        return result;
-    }
-
-    Matching<I> matching(costs);
-    const i64 unmatched = matching.first_unmatched_row();
-    if (h.unsym && unmatched >= 0) {
-        result.unmatched_row = unmatched;
-        return result;
-    }
-    const bool keeps_diagonal = h.unsym && gains_little(costs, matching);
-    // The matching's exponents can grow along a chain of rows, far beyond the sizes of the entries.
-    if (unmatched < 0 && centre(matching.exponents, !h.unsym) <= highest) e = std::move(matching.exponents);
-    if (!h.unsym)
-        result.groups = pair_rows(matching, [&](I i) { return cost[a.find(i, i)] - 2 * e.row[i]; });
-    else if (!keeps_diagonal)
-        result.match = std::move(matching.row_of);
-    return result;
-}
-
-// Lets zeros be matched, but only where nothing else completes the matching.
-Array<double> with_zeros_last(Array<double> cost)
-{
-    double least = INFINITY, highest = -INFINITY;
-    for (const double c : cost) {
-        if (c == INFINITY) continue;
-        least = std::min(least, c);
-        highest = std::max(highest, c);
-    }
-    const double last = highest < least ? 0 : highest + double(cost.size()) * (highest - least + 1);
-    std::ranges::replace(cost, double(INFINITY), last);
-    return cost;
-}
 
 template <class I>
 void order_graph(const Array<I>& start, const Array<I>& neighbours, const Array<I>& weights, bool quick_if_simple,
@@ -277,15 +208,8 @@ template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values, b
     solver.unsym = solver.kind().has_upper();
     solver.step_threads = vok_serv_get_max_threads();
     Balance<I> found;
-    if (analysis_reads_values(solver)) {
-        found = balance(solver, a, costs_of(values, a.entries()), largest_exponent<Real<T>>);
-        if (found.unmatched_row >= 0 && may_lack_values) {
-            found = balance(solver, a, with_zeros_last(costs_of(values, a.entries())), largest_exponent<Real<T>>);
-            // The values that are still to come will get a scaling of their own if they need one.
-            found.exponents = {Array<double>(a.n, 0.0), Array<double>(a.n, 0.0)};
-        }
-        if (found.unmatched_row >= 0) return found.unmatched_row;
-    }
+    if (analysis_reads_values(solver)) found = balance(solver, values, may_lack_values);
+    if (found.unmatched_row >= 0) return found.unmatched_row;
     analyse_pattern(solver, a, found);
     if (solver.on_disk()) solver.disk = plan_for_disk(solver.symbolic);
 
@@ -296,16 +220,7 @@ template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values, b
     return -1;
 }
 
-template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I>& solver, const Array<T>& values)
-{
-    return scaling_of<Real<T>>(balance(solver, pattern_of(solver.start, solver.column),
-                                       costs_of(values.data(), std::ssize(values)), largest_exponent<Real<T>>)
-                                   .exponents);
-}
-
-#define ANALYSE(T, I)                                    \
-    template i64 analyse(Solver<T, I>&, const T*, bool); \
-    template Array<Real<T>> scaling_of_triangle(const Solver<T, I>&, const Array<T>&);
-VOK_EACH_VALUE_AND_INDEX(ANALYSE)
+#define VOK_INSTANCE(T, I) template i64 analyse(Solver<T, I>&, const T*, bool);
+VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -13,11 +13,8 @@ template <class I> bool analysis_reads_values(const Handle<I>& handle)
 
 // Fills `symbolic`, `match` and `scaling` of a fresh solver that has matrix_type, iparm, start and column, and
 // row_select if iparm asks for marks. Neither marks nor fixed blocks go with scaling or matching. `values` lie in the
-// places of `column`; if some may still be missing, zeros stand for them. Returns -1, or a row that shows an unsymmetric
-// matrix to have no full matching. Throws std::bad_alloc.
+// places of `column`; if some may still be missing, zeros stand for them. Returns -1, or a row that shows an
+// unsymmetric matrix to have no full matching. Throws std::bad_alloc.
 template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values, bool may_lack_values);
-
-// The scaling that a new analysis of a symmetric type would find for `values`.
-template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I>& solver, const Array<T>& values);
 
 }  // namespace vok::solver

@@ -1,0 +1,36 @@
+// What a refinement is asked for, and when it has done enough. A step has to gain a tenth on one of the two measures.
+#pragma once
+
+#include "core/solver/handle.hpp"
+#include "layer/solver/refinement/residual.hpp"
+
+namespace vok::solver {
+
+struct StopRule {
+    enum class Against { previous_step, first_step };
+
+    i64 most_steps;
+    bool extended;
+    float tolerance;
+    Against against;
+
+    template <class I> static StopRule of(const I* iparm, Against against)
+    {
+        const i64 steps = iparm[VOK_PDS_MOST_STEPS], digits = iparm[VOK_PDS_TOLERANCE];
+        return {steps < 0 ? -std::max(steps, -INT64_MAX) : steps, steps < 0,
+                digits ? std::pow(10.0f, -float(digits)) : 0.0f, against};
+    }
+
+    bool stops(i64 step, const Fit& now, const Fit& previous, const Fit& first) const
+    {
+        constexpr double gain = 0.9;
+        if (std::isnan(now.error)) return true;
+        if (against == Against::previous_step)
+            return now.error <= tolerance ||
+                   (step > 0 && now.error >= gain * previous.error && now.residual >= gain * previous.residual);
+        return now.error < tolerance ||
+               (step > 0 && now.error > gain * first.error && now.residual > gain * first.residual);
+    }
+};
+
+}  // namespace vok::solver
