@@ -265,7 +265,6 @@ TEST(HandleSteps, MakeTheGraphTheWholeRowsAndTheCounts)
         steps.run(vok_pds_lp64_pds_create_pattern_for_metis_omp);
         EXPECT_EQ(indices(h.xadj), Rows(o.graph, 0).start);
         EXPECT_EQ(indices(h.adjncy), Rows(o.graph, 0).column);
-        EXPECT_EQ(h.graph_nnz, h.unsym ? i64(steps.ja.size()) - o.n : i64(h.adjncy.size()));
         const i64 held = h.memory.current;
         EXPECT_EQ(held, i64(4 * (3 * (o.n + 1) + steps.ja.size() + h.adjncy.size())));
 
@@ -313,10 +312,6 @@ TEST(HandleSteps, GroupRowsThatAreAlike)
             EXPECT_EQ(indices(h.block_start), c.block_start);
             EXPECT_EQ(indices(h.xadj), Rows(c.graph, 0).start);
             EXPECT_EQ(indices(h.adjncy), Rows(c.graph, 0).column);
-            Lists blocks(h.unsym ? h.n : 0);
-            for (i64 i = 0; h.unsym && i < h.orig_n; ++i)
-                for (const i64 j : pattern[i]) blocks[h.row_to_block[i]].insert(h.row_to_block[j]);
-            EXPECT_EQ(indices(h.block_ja), Rows(blocks, 0).column);
         }
 }
 

@@ -52,13 +52,18 @@ struct MemoryAccount {
         current -= bytes(array);
         Array<X>().swap(array);
     }
+    // `fresh` is empty afterwards.
+    template <class X> void replace(Array<X>& array, Array<X>& fresh)
+    {
+        add(fresh);
+        release(array);
+        array.swap(fresh);
+    }
     // The numbers start without a value.
     template <class X> void obtain(Array<X>& array, i64 count)
     {
         Array<X> fresh(count);
-        add(fresh);
-        release(array);
-        array.swap(fresh);
+        replace(array, fresh);
     }
 
 private:
@@ -103,15 +108,13 @@ template <class I> struct Handle : Record {
     const I* ja = nullptr;
     const I* row_select = nullptr;  // 1 for a marked row
 
-    Array<I> tia, tja;      // the transposed pattern
     Array<I> xadj, adjncy;  // the graph of A + A^T, neighbours ascending
-    i64 graph_nnz = 0;      // its entries; if `unsym`, those of A off the diagonal
-    Array<I> full_ptr;      // row starts of the whole pattern, diagonal included
-    Array<I> orig_full_ptr;
-    Array<I> row_order, full_ja;  // the rows of the whole pattern, in that order
+    Array<I> block_start;   // the first row of each block, if rows are grouped
+    Array<I> tia, tja;      // the transposed pattern
 
-    Array<I> row_to_block, block_start;
-    Array<I> block_ia, block_ja;  // the pattern in blocks, if `unsym`
+    // Only exported steps make and read these: the row starts of the whole pattern, diagonal included, and the columns
+    // of its rows in the given order.
+    Array<I> full_ptr, row_order, full_ja;
 
     // The order of the graph's vertices, and in that order the elimination tree and the lengths of L's columns.
     Array<I> new_to_old, old_to_new, etree_parent, col_counts;

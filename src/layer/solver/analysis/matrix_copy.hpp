@@ -59,8 +59,7 @@ template <class I> bool copy_pattern(const Pattern<I>& a, bool triangle, Array<I
         const I diagonal = I(i + a.base);
         for_union<I>(row, {&diagonal, size_t(triangle)}, [&](I j) { visit(I(j - a.base)); });
     };
-    MemoryAccount uncounted;
-    collect_rows(a.n, 2 * a.entries(), for_row, start, column, uncounted);
+    collect_rows(a.n, 2 * a.entries(), for_row, start, column);
     return in_range;
 }
 

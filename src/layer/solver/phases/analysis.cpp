@@ -43,10 +43,9 @@ template <class I> Array<char> order_groups(Handle<I>& h, const PivotGroups<I>& 
     Array<I> group_of(h.n), start, neighbours, perm;
     for (I g = 0; g < members.n; ++g)
         for (const I row : members.row(g)) group_of[row] = g;
-    MemoryAccount uncounted;
     pattern_of_groups(
         pattern_of(h.xadj, h.adjncy), members.n, [&](I g) { return members.row(g); }, group_of.data(), false, start,
-        neighbours, uncounted);
+        neighbours);
     order_graph(start, neighbours, lengths(groups.start), false, perm);
     Array<char> glued(h.n, 1);
     for (const I g : perm) {
@@ -68,8 +67,7 @@ template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_simple)
             if (marked(j) == marked(i)) visit(j);
     };
     Array<I> start, neighbours, perm;
-    MemoryAccount uncounted;
-    collect_rows(graph.n, graph.entries(), for_alike, start, neighbours, uncounted);
+    collect_rows(graph.n, graph.entries(), for_alike, start, neighbours);
     order_graph(start, neighbours, lengths(h.block_start), quick_if_simple, perm);
     const auto marked_at = [&](i64 position) { return marked(perm[position]); };
     list_by_key(h.n, 2, marked_at, start, h.new_to_old);
@@ -81,14 +79,8 @@ template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_simple)
 // Follows the hint to group rows where it helps.
 template <class I> void group_if_narrow(Handle<I>& h)
 {
-    Array<I> row_start = h.xadj, row_neighbours = h.adjncy;
-    if (group_rows(h) != status::ok) throw std::bad_alloc();
-    if (std::ranges::max(lengths(h.block_start)) <= widest_block) return;
-    ungroup_rows(h);
-    h.xadj.swap(row_start);
-    h.adjncy.swap(row_neighbours);
-    h.memory.add(h.xadj);
-    h.memory.add(h.adjncy);
+    auto blocks = blocks_of_alike_rows(h);
+    if (std::ranges::max(lengths(blocks.start)) <= widest_block) group_rows(h, std::move(blocks));
 }
 
 template <class I> void order_and_build(Handle<I>& h, const Balance<I>& balance)
@@ -149,8 +141,7 @@ template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Ar
 template <class I> void keep_results(Handle<I>& h)
 {
     h.row_select = nullptr;
-    for (Array<I>* done : {&h.xadj, &h.adjncy, &h.full_ptr, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
-        h.memory.release(*done);
+    for (Array<I>* done : {&h.xadj, &h.adjncy}) h.memory.release(*done);
     h.new_to_old = Array<I>();
     h.old_to_new = Array<I>();
     const auto count = [&](const auto&... arrays) { (h.memory.add(arrays), ...); };
@@ -169,7 +160,7 @@ template <class I> void make_graph(Handle<I>& h)
             for (const I j : a.row(i))
                 if (j != i) visit(j);
         };
-        return collect_rows(a.n, a.entries(), for_neighbours, h.xadj, h.adjncy, h.memory);
+        return collect_rows(a.n, a.entries(), for_neighbours, h.xadj, h.adjncy);
     }
     create_graph(h);
     h.memory.release(h.tia);
@@ -183,8 +174,7 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
     Array<I> start, column;
     if (!match.empty()) {
         const auto for_row = [&](i64 i, const auto& visit) { std::ranges::for_each(a.row(match[i]), visit); };
-        MemoryAccount uncounted;
-        collect_rows(a.n, a.entries(), for_row, start, column, uncounted);
+        collect_rows(a.n, a.entries(), for_row, start, column);
     }
     h.n = h.orig_n = a.n;
     h.ia = match.empty() ? a.start : start.data();

@@ -205,11 +205,8 @@ try {
     }
 
     FactorSlot<T, I>& slot = solver.slot();
-    for (auto [held, made] : {std::pair(&slot.l_val, &lower), std::pair(&slot.u_val, &upper)}) {
-        solver.memory.add(*made);
-        solver.memory.release(*held);
-        held->swap(*made);
-    }
+    solver.memory.replace(slot.l_val, lower);
+    solver.memory.replace(slot.u_val, upper);
     slot.valid = false;
     slot.loaded = true;
     return status::ok;

@@ -3,7 +3,8 @@
 #include <vok/solver_analysis.h>
 
 #include "core/solver/analysis/elimination_tree.hpp"
-#include "layer/solver/analysis/graph.hpp"
+#include "layer/solver/analysis/slices.hpp"
+#include "layer/solver/single_steps/analysis_on_handle.hpp"
 
 namespace vok::solver {
 
