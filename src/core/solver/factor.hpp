@@ -61,15 +61,6 @@ inline Kind kind_of_type(i64 type, bool two_by_two = true)
     return {general ? Method::complete_pivots : Method::lu};
 }
 
-// The kind as the exported drivers get it. factor_mode: 0 for types 2 and 4, 1 for 1 and 3, else 2. sign: -1 if
-// Hermitian, else 1. pivot_mode: 0 for Bunch-Kaufman.
-inline Kind kind_of_words(i64 unsymmetric, i64 factor_mode, i64 sign, i64 pivot_mode)
-{
-    if (unsymmetric) return {factor_mode == 2 ? Method::complete_pivots : Method::lu};
-    if (factor_mode != 2) return {Method::cholesky, sign < 0};
-    return {pivot_mode == 0 ? Method::bunch_kaufman : Method::diagonal_pivots, sign < 0};
-}
-
 // A supernode in scalar rows.
 struct Shape {
     i64 first;    // its first row in the system, and in piv and piv2
@@ -137,7 +128,6 @@ template <class I> struct Structure {
         for (const I node : piece)
             for (i64 row = row_of(node - 1), end = row_of(node); row < end; ++row) visit(i++, row);
     }
-    template <class Visit> void for_rows_below(i64 s, const Visit& visit) const { for_rows(list_below(s), visit); }
 };
 
 // The values of one supernode, wherever they lie: in the factor, or in a buffer of the store on disk.

@@ -80,13 +80,6 @@ struct Record {
     static void operator delete(void* block) { vok_serv_free(block); }
 };
 
-// Runs an exported step on its caller's handle, if that is a record of the step's kind.
-template <class Kind, class Step> i32 on_handle(void* handle, const Step& step)
-{
-    Kind* const record = dynamic_cast<Kind*>(static_cast<Record*>(handle));
-    return record ? step(*record) : status::bad_argument;
-}
-
 template <class I> class AnalysisPartners;
 
 // All that doesn't depend on the values. Outside of `symbolic`, numbers count from 0.
@@ -110,11 +103,11 @@ template <class I> struct Handle : Record {
 
     Array<I> xadj, adjncy;  // the graph of A + A^T, neighbours ascending
     Array<I> block_start;   // the first row of each block, if rows are grouped
-    Array<I> tia, tja;      // the transposed pattern
 
-    // Only exported steps make and read these: the row starts of the whole pattern, diagonal included, and the columns
-    // of its rows in the given order.
-    Array<I> full_ptr, row_order, full_ja;
+    // Only exported steps use these.
+    Array<I> tia, tja;            // the transposed pattern
+    Array<I> full_ptr;            // row starts of the whole pattern, diagonal included
+    Array<I> row_order, full_ja;  // its rows, in that order
 
     // The order of the graph's vertices, and in that order the elimination tree and the lengths of L's columns.
     Array<I> new_to_old, old_to_new, etree_parent, col_counts;
@@ -155,7 +148,7 @@ template <class T, class I> struct FactorSlot {
     KeptPivotingFactor<T> pivoting;
     Array<FactorSlot> faithful;
 
-    // With VOK_PDS_INVERT_BLOCKS: the inverses of the diagonal blocks as they were factored, one behind the other.
+    // With VOK_PDS_INVERT_BLOCKS, one behind the other: see factor/inverted_blocks.hpp in the layer.
     Array<i64> inverse_start;
     Array<T> inverses;
 };

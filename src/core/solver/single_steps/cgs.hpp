@@ -1,5 +1,5 @@
-// The vector steps of the conjugate gradient squared method, for columns that each have their own scalars. With B the
-// preconditioned matrix and s the shadow residual:
+// The vector steps of the conjugate gradient squared method, which only exported drivers use. Each column has its own
+// scalars. With B the preconditioned matrix and s the shadow residual:
 //
 //   rho = s^H r,  beta = rho / rho',  u = r + beta q,  p = u + beta (q + beta p)       turn
 //   v = B p,  alpha = rho / s^H v,  q = u - alpha v,  x += alpha (u + q)               advance

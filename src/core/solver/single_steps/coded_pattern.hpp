@@ -1,4 +1,5 @@
-// Kernels that find the places of A's entries in the factor. All stored numbers count from 1.
+// Kernels of the exported entry maps, which find the places of A's entries in the factor. All stored numbers count
+// from 1.
 #pragma once
 
 #include <cmath>

@@ -1,4 +1,4 @@
-// Systems whose matrix is diagonal.
+// Systems whose matrix is diagonal, for an exported solve.
 #pragma once
 
 #include <algorithm>

@@ -7,13 +7,7 @@ namespace vok::solver {
 
 enum class Operation { plain, transpose, conjugate_transpose };
 
-// As the kernels and the descriptor count: 1 is the transpose, 2 the conjugate transpose.
-inline Operation operation_of_word(i64 word)
-{
-    return word == 0 ? Operation::plain : word == 2 ? Operation::conjugate_transpose : Operation::transpose;
-}
-
-// As iparm counts, which is the other way round.
+// As iparm counts: 1 is the conjugate transpose.
 inline Operation operation_of_parameter(i64 value)
 {
     return value == 0 ? Operation::plain : value == 1 ? Operation::conjugate_transpose : Operation::transpose;

@@ -1,6 +1,7 @@
 // The exported drivers of <vok/cluster_drivers.h>: their lists of arguments become calls of the steps.
 #include <vok/cluster_drivers.h>
 
+#include "core/solver/single_steps/words.hpp"
 #include "layer/cluster_solver/central/counts.hpp"
 #include "layer/cluster_solver/central/replica.hpp"
 #include "layer/cluster_solver/path.hpp"

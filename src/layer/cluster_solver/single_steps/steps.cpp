@@ -1,6 +1,8 @@
+// The exported steps of <vok/cluster_steps.h>, on the record of the path that is spread over the ranks.
 #include <vok/cluster_steps.h>
 
 #include "layer/cluster_solver/spread/spread_path.hpp"
+#include "layer/solver/single_steps/on_handle.hpp"
 
 namespace vok::cluster {
 namespace {

@@ -1,4 +1,5 @@
-// The scaling of a matrix, and the matching of its rows where the diagonal is weak.
+// The scaling of a matrix, and the matching of its rows where the diagonal is weak. The analysis asks for both, and a
+// factorization for a new scaling if its values need one (factor/slot.hpp).
 #pragma once
 
 #include "core/solver/analysis/matching.hpp"

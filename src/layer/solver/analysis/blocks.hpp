@@ -1,4 +1,4 @@
-// Neighbouring rows that are alike are grouped into blocks.
+// Neighbouring rows that are alike are grouped into blocks, each of which the analysis orders as one vertex.
 #pragma once
 
 #include <ranges>

@@ -1,4 +1,4 @@
-// The places of A's entries in the factor.
+// The places of A's entries in the factor: the analysis finds them once for all factorizations.
 #pragma once
 
 #include "core/solver/pattern.hpp"

@@ -23,13 +23,9 @@ template <class I> bool is_symmetric(const Pattern<I>& a)
     return true;
 }
 
-template <class I> void create_graph(Handle<I>& h)
+template <class I> void create_graph(Handle<I>& h, const Pattern<I>& transposed)
 {
     const Pattern<I> a{h.n, h.ia, h.ja};
-    h.memory.obtain(h.tia, a.n + 1);
-    h.memory.obtain(h.tja, a.entries());
-    transpose(a, h.tia.data(), h.tja.data());
-    const Pattern<I> transposed = pattern_of(h.tia, h.tja);
     const auto for_neighbours = [&](i64 i, const auto& visit) {
         const auto visit_other = [&](I j) {
             if (j != i) visit(j);
@@ -48,7 +44,7 @@ template void symmetric_pattern(const Pattern<i32>&, Array<i32>&, Array<i32>&);
 template void symmetric_pattern(const Pattern<i64>&, Array<i64>&, Array<i64>&);
 template bool is_symmetric(const Pattern<i32>&);
 template bool is_symmetric(const Pattern<i64>&);
-template void create_graph(Handle<i32>&);
-template void create_graph(Handle<i64>&);
+template void create_graph(Handle<i32>&, const Pattern<i32>&);
+template void create_graph(Handle<i64>&, const Pattern<i64>&);
 
 }  // namespace vok::solver

@@ -32,7 +32,7 @@ template <class I> void symmetric_pattern(const Pattern<I>& a, Array<I>& start, 
 // Whether a whole pattern, from 0 and with ascending columns, has the mirror image of each entry.
 template <class I> bool is_symmetric(const Pattern<I>& a);
 
-// Makes the handle's graph out of its pattern, and on the way the transposed pattern.
-template <class I> void create_graph(Handle<I>& handle);
+// Makes the handle's graph out of its pattern and the transposed one.
+template <class I> void create_graph(Handle<I>& handle, const Pattern<I>& transposed);
 
 }  // namespace vok::solver

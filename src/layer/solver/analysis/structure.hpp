@@ -1,4 +1,4 @@
-// From an ordered graph to the structure of its factor.
+// From an ordered graph to the structure of its factor, in the analysis of either solver.
 #pragma once
 
 #include "core/solver/handle.hpp"

@@ -1,4 +1,4 @@
-// Gets one of a pattern's factors ready to be computed.
+// Gets one of a pattern's factors ready to be computed: the first thing that happens to new values.
 #pragma once
 
 #include "core/solver/handle.hpp"

@@ -141,7 +141,8 @@ template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Ar
 template <class I> void keep_results(Handle<I>& h)
 {
     h.row_select = nullptr;
-    for (Array<I>* done : {&h.xadj, &h.adjncy}) h.memory.release(*done);
+    h.memory.release(h.xadj);
+    h.memory.release(h.adjncy);
     h.new_to_old = Array<I>();
     h.old_to_new = Array<I>();
     const auto count = [&](const auto&... arrays) { (h.memory.add(arrays), ...); };
@@ -160,11 +161,13 @@ template <class I> void make_graph(Handle<I>& h)
             for (const I j : a.row(i))
                 if (j != i) visit(j);
         };
-        return collect_rows(a.n, a.entries(), for_neighbours, h.xadj, h.adjncy);
+        collect_rows(a.n, a.entries(), for_neighbours, h.xadj, h.adjncy);
+        h.memory.add(h.xadj);
+        return h.memory.add(h.adjncy);
     }
-    create_graph(h);
-    h.memory.release(h.tia);
-    h.memory.release(h.tja);
+    Array<I> start(a.n + 1), column(a.entries());
+    transpose(a, start.data(), column.data());
+    create_graph(h, pattern_of(start, column));
 }
 
 // The graph is that of A with its rows matched.

@@ -1,4 +1,4 @@
-// The analysis of the direct solver: matching and scaling, the order, the structure of the factor.
+// The first phase of the entry: matching and scaling, the order, the structure of the factor.
 #pragma once
 
 #include "core/solver/handle.hpp"

@@ -1,4 +1,4 @@
-// The factorization phase on a handle.
+// The second phase of the entry, which is also an exported step: the factorization, in memory or on disk.
 #pragma once
 
 #include "core/solver/handle.hpp"
@@ -9,9 +9,5 @@ namespace vok::solver {
 // and in iparm. A Schur complement goes to `schur` (m x m, by rows; null: nowhere), or to solver.compressed_schur, as
 // iparm says. Returns a status.
 template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur);
-
-// With variable blocks, gives the slot in use fresh panels that hold the entries of A; the next factorization
-// starts from them. Without memory the slot stays as it was.
-template <class T, class I> i32 copy_values_into_factor(Solver<T, I>& solver);
 
 }  // namespace vok::solver

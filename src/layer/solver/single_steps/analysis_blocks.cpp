@@ -8,7 +8,7 @@
 #include "core/solver/parameters.hpp"
 #include "layer/solver/analysis/blocks.hpp"
 #include "layer/solver/analysis/graph.hpp"
-#include "layer/solver/single_steps/analysis_on_handle.hpp"
+#include "layer/solver/single_steps/on_handle.hpp"
 
 namespace vok::solver {
 

@@ -4,7 +4,7 @@
 
 #include "core/solver/analysis/elimination_tree.hpp"
 #include "layer/solver/analysis/slices.hpp"
-#include "layer/solver/single_steps/analysis_on_handle.hpp"
+#include "layer/solver/single_steps/on_handle.hpp"
 
 namespace vok::solver {
 

@@ -4,7 +4,7 @@
 #include <vok/solver_analysis.h>
 
 #include "layer/solver/analysis/blocks.hpp"
-#include "layer/solver/single_steps/analysis_on_handle.hpp"
+#include "layer/solver/single_steps/on_handle.hpp"
 
 namespace vok::solver {
 
@@ -57,7 +57,11 @@ template <class I> void create_graph_of_rows(Handle<I>& h)
 {
     ungroup_rows(h);
     h.memory.release(h.full_ptr);
-    create_graph(h);
+    const Pattern<I> a{h.n, h.ia, h.ja};
+    h.memory.obtain(h.tia, a.n + 1);
+    h.memory.obtain(h.tja, a.entries());
+    transpose(a, h.tia.data(), h.tja.data());
+    create_graph(h, pattern_of(h.tia, h.tja));
     h.memory.obtain(h.full_ptr, h.n + 1);
     for (i64 i = 0; i <= h.n; ++i) h.full_ptr[i] = h.unsym ? h.ia[i] : I(h.xadj[i] + i);
 }

@@ -5,6 +5,7 @@
 
 #include "core/solver/handle.hpp"
 #include "core/solver/single_steps/disk_record.hpp"
+#include "core/solver/single_steps/words.hpp"
 #include "layer/solver/disk/disk_factorization.hpp"
 #include "layer/solver/disk/disk_solve.hpp"
 

@@ -5,6 +5,7 @@
 #include "layer/solver/phases/factor.hpp"
 #include "layer/solver/single_steps/factor_arguments.hpp"
 #include "layer/solver/single_steps/factor_by_levels.hpp"
+#include "layer/solver/single_steps/on_handle.hpp"
 
 // The functions below have the parameters of their rows, the unused ones too.
 #pragma GCC diagnostic ignored "-Wunused-parameter"
@@ -95,6 +96,33 @@ template <class T, class I> void blkl_ll(auto... arguments)
 template <class T, class I> void blkl_omp_quv(auto... arguments)
 {
     blkl_omp_quv_vbsr<T, I>(arguments..., nullptr, nullptr, nullptr, nullptr);
+}
+
+// With variable blocks, gives the slot in use fresh panels that hold the entries of A; the next factorization
+// starts from them. Without memory the slot stays as it was.
+template <class T, class I> i32 copy_values_into_factor(Solver<T, I>& solver)
+try {
+    Factor<T, I> fresh = solver.factor();
+    const Structure<I>& structure = fresh.structure;
+    if (!structure.variable() || solver.on_disk()) return status::ok;
+
+    Array<T> lower(structure.l_size()), upper(structure.u_size());
+    fresh.l_val = lower.data();
+    fresh.u_val = upper.data();
+    SupernodeStep<T, I> step(fresh.kind, structure);
+    for (i64 s = 0; s < structure.supernodes; ++s) {
+        step.aim(s, fresh.panel(s), structure.list(s));
+        step.assemble(solver.symbolic.entry_maps(), solver.entries);
+    }
+
+    FactorSlot<T, I>& slot = solver.slot();
+    solver.memory.replace(slot.l_val, lower);
+    solver.memory.replace(slot.u_val, upper);
+    slot.valid = false;
+    slot.loaded = true;
+    return status::ok;
+} catch (const NoMemory&) {
+    return status::no_memory;
 }
 
 // The steps on a handle work on the factor whose values were given last.

@@ -3,6 +3,7 @@
 
 #include <vok/solver_factor.h>
 
+#include "core/solver/single_steps/words.hpp"
 #include "layer/solver/factor/tasks.hpp"
 
 namespace vok::solver {

@@ -1,3 +1,4 @@
+// The exported solves of <vok/solver_solve.h>; the headers solve_*.hpp say what each does.
 #include <vok/solver_solve.h>
 
 #include "layer/solver/single_steps/solve_by_cgs.hpp"

@@ -3,6 +3,7 @@
 
 #include <vok/service.h>
 
+#include "core/solver/single_steps/words.hpp"
 #include "layer/solver/solve/runners.hpp"
 
 namespace vok::solver {

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/solver/single_steps/cgs.hpp"
+#include "core/solver/single_steps/words.hpp"
 #include "layer/solver/refinement/residual.hpp"
 #include "layer/solver/single_steps/solve_by_descriptor.hpp"
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/solver/parameters.hpp"
+#include "core/solver/single_steps/words.hpp"
 #include "layer/solver/single_steps/solve_by_arrays.hpp"
 
 namespace vok::solver {

@@ -1,10 +1,12 @@
 // The exported steps that work on the solver's record, and the products of the refinement on their own.
 #pragma once
 
+#include "core/solver/single_steps/words.hpp"
 #include "layer/service/threads.hpp"
 #include "layer/solver/fused/fused.hpp"
 #include "layer/solver/phases/solve.hpp"
 #include "layer/solver/refinement/refinement.hpp"
+#include "layer/solver/single_steps/on_handle.hpp"
 
 namespace vok::solver {
 
