@@ -12,8 +12,9 @@
  *
  * All operations share everything, and each operand lies a stride of elements after the one before.
  *
- * The outcome is that of one operation after the other, also where they overlap: several may add to one result. But
- * products run at the same time only where none writes what another one uses. */
+ * Operations come one after the other, and each sees what those before it wrote. Only the general matrix products
+ * (gemm) of a group run at the same time, unless results begin at one place: several may add to one matrix, and do it
+ * in their order. In no other way may one of them write what another one uses. */
 #ifndef VOK_BLAS_BATCH_H
 #define VOK_BLAS_BATCH_H
 

@@ -231,45 +231,39 @@ TYPED_TEST(BlasBatch, SharedResultsAddUpInOrder)
     EXPECT_EQ(y, (std::vector<T>{9, 10, 11}));
 }
 
-// Enough products for all threads, whose results add up or go into the next product.
-TYPED_TEST(BlasBatch, ProductsThatMeetInMemoryComeInOrder)
+// Enough products for all threads, of which several add to one result.
+TYPED_TEST(BlasBatch, ProductsWithOneResultComeInOrder)
 {
     using T = TypeParam;
     const i64 n = 20, room = 2 * n * n, size = 400, groups = 1;
     const T alpha = T(0.05f), beta = T(0.5f);
     struct Case {
         const char* name;
-        i64 ldc, stride_b, stride_c, shared;  // every so many products begin at C's start again
-        bool chain;                           // B is the C of the product before
+        i64 ldc, stride_c, results;
     };
-    const auto a = random_values<T>(size * room, 1);
-    for (const Case& c : {Case{"one C", n, room, 0, size, false},
-                          {"overlapping columns", n, 0, 3 * n, size, false},
-                          {"each C twice", n, room, room, size / 2, false},
-                          {"chain", n, room, room, size, true},
-                          {"blocks of one matrix, ten times each", 40 * n, room, n, 40, false},
-                          {"blocks that overlap in rows", 41 * n, room, n / 2, 80, false}}) {
+    const auto a = random_values<T>(size * room, 1), b = random_values<T>(size * room, 3);
+    for (const Case& c : {Case{"one C", n, 0, 1},
+                          {"each C twice", n, room, size / 2},
+                          {"blocks of one matrix, ten times each", 40 * n, n, 40}}) {
         SCOPED_TRACE(c.name);
         auto values = random_values<T>((size + 1) * room + 41 * n * n, 2), expected = values;
-        const auto b_values = random_values<T>(size * room, 3);
         std::vector<const T*> a_at, b_at;
         std::vector<T*> c_at;
         for (i64 i = 0; i < size; ++i) {
-            const i64 place = room + i % c.shared * c.stride_c;
+            const i64 place = i % c.results * c.stride_c;
             a_at.push_back(&a[size_t(i * room)]);
-            b_at.push_back(c.chain ? &values[size_t(place - room)] : &b_values[size_t(i * c.stride_b)]);
+            b_at.push_back(&b[size_t(i * room)]);
             c_at.push_back(&values[size_t(place)]);
-            threaded::gemm('N', 'T', n, n, n, alpha, a_at.back(), n,
-                           c.chain ? &expected[size_t(place - room)] : b_at.back(), n, beta, &expected[size_t(place)],
+            threaded::gemm('N', 'T', n, n, n, alpha, a_at.back(), n, b_at.back(), n, beta, &expected[size_t(place)],
                            c.ldc);
         }
         auto strided = values;
         Batch<T>::gemm("N", "T", &n, &n, &n, &alpha, a_at.data(), &n, b_at.data(), &n, &beta, c_at.data(), &c.ldc,
                        &groups, &size, 0);
         expect_near(values, expected, tolerance<T>(50));
-        if (c.shared < size) continue;
-        Batch<T>::gemm_strided("N", "T", &n, &n, &n, &alpha, a.data(), &n, &room, c.chain ? &strided[0] : &b_values[0],
-                               &n, &c.stride_b, &beta, &strided[size_t(room)], &c.ldc, &c.stride_c, &size);
+        if (c.stride_c != 0) continue;
+        Batch<T>::gemm_strided("N", "T", &n, &n, &n, &alpha, a.data(), &n, &room, b.data(), &n, &room, &beta,
+                               strided.data(), &c.ldc, &c.stride_c, &size);
         expect_near(strided, expected, tolerance<T>(50));
     }
 }

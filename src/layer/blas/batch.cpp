@@ -5,12 +5,14 @@
 #include <vok/blas_batch.h>
 #include <vok/service.h>
 
+#include <bit>
+
+#include "common/buffer.hpp"
 #include "common/letters.hpp"
 #include "common/split.hpp"
 #include "core/blas/diagonal.hpp"
 #include "core/blas/small_gemm.hpp"
 #include "layer/blas/gemm.hpp"
-#include "layer/blas/side_by_side.hpp"
 #include "layer/blas/threaded.hpp"
 #include "layer/parallel/crew.hpp"
 #include "layer/parallel/runner.hpp"
@@ -34,14 +36,84 @@ template <class Operation> void in_order(const Groups& groups, const Operation& 
         for (i64 i = 0; i < groups.sizes[g]; ++i) operation(g, number++);
 }
 
+// Whether no two of the results begin at one place. Products with the same result add to it in their order.
+template <class T> bool begin_apart(Operands<T> results, i64 first, i64 size)
+{
+    const i64 end = first + size;
+    i64 next = first + 1;
+    while (next < end && results[next - 1] < results[next]) ++next;
+    if (next >= end) return true;  // each lies behind the one before, as they mostly do
+
+    // Else a hash table tells, a third of which stays empty at the least.
+    constexpr uint64_t golden = 0x9e3779b97f4a7c15;  // spreads neighbours over the table
+    const uint64_t last = std::bit_ceil(uint64_t(size) * 3 / 2) - 1;
+    const Buffer<const T*> found(i64(last + 1));
+    if (!found) return false;
+    std::fill_n(found.data(), last + 1, nullptr);
+    for (i64 i = first; i < end; ++i) {
+        uint64_t place = reinterpret_cast<uintptr_t>(results[i]) * golden >> 32 & last;
+        for (; found[i64(place)]; place = (place + 1) & last)
+            if (found[i64(place)] == results[i]) return false;
+        found[i64(place)] = results[i];
+    }
+    return true;
+}
+
 constexpr double multiplications_per_nanosecond = 25;  // of a core in double precision
+constexpr double multiplications_per_call = 1000;      // that a product takes at the least
+
+// The products from `first` on, which share all but their operands. Those of vectors have a faster kernel.
+template <class T>
+void multiply_group(const Product<T>& all, bool vectors, Operands<const T> a, Operands<const T> b, Operands<T> c,
+                    i64 first, i64 size)
+{
+    const i64 threads = vok_serv_get_max_threads();
+    const double work = std::max(work_of<T>(all.m, all.n, all.k), multiplications_per_call);
+    const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
+    i64 pieces = pieces_lasting(nanoseconds, size, threads);
+    const bool few = size < 2 * threads, large = work >= 2 * least_work;
+    // What the kernels refuse goes to them in order, too: they know more letters than we do.
+    if (pieces > 1 && !(few && large) && !(all.fits() && begin_apart(c, first, size))) pieces = 1;
+
+    const bool stored = as_stored(all.transa);
+    const i64 a_rows = stored ? all.m : all.k, a_columns = stored ? all.k : all.m;
+    // Too few products to go round, or some with one result: each is divided by itself, if it is enough for two
+    // threads.
+    if (large && (few || pieces == 1)) {
+        for (i64 i = first; i < first + size; ++i)
+            if (vectors)
+                threaded::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
+            else
+                threaded::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
+                               all.beta, c[i], all.ldc);
+        return;
+    }
+    // The small kernel checks nothing, and reads A and B even if alpha is 0.
+    const bool tiny = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&
+                      std::max({all.m, all.n, all.k}) <= core::small::gemm_limit<T>;
+    const auto multiply = [&](i64 i) {
+        if (vectors)
+            core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
+        else if (tiny)
+            core::small::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
+                              all.beta, c[i], all.ldc);
+        else
+            core::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb, all.beta,
+                       c[i], all.ldc);
+    };
+    const Crew crew(std::min(threads, pieces), nanoseconds);
+    run_parallel(pieces, crew.threads(), [&](i64 piece) {
+        const Slice s = slice_even(size, pieces, piece);
+        for (i64 i = s.first; i < s.first + s.size; ++i) multiply(first + i);
+    });
+}
 
 template <class T>
 void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, Integers k, const T* alpha,
                 Operands<const T> a, Integers lda, Operands<const T> b, Integers ldb, const T* beta, Operands<T> c,
                 Integers ldc, const Groups& groups)
 {
-    bool vectors = true;  // when all products have one column, the kernel for vectors is faster
+    bool vectors = true;
     for (i64 g = 0; g < groups.count; ++g) vectors = vectors && n[g] == 1 && as_stored(transb[g]) && k[g] != 0;
 
     i64 first = 0;
@@ -52,52 +124,7 @@ void gemm_batch(const char* transa, const char* transb, Integers m, Integers n, 
             all.ldb = all.k;
             all.ldc = all.m;
         }
-        const i64 size = groups.sizes[g], threads = vok_serv_get_max_threads();
-        const double work = std::max(work_of<T>(all.m, all.n, all.k), 1000.0);  // a call costs something too
-
-        const bool stored = as_stored(all.transa), b_stored = as_stored(all.transb);
-        const i64 a_rows = stored ? all.m : all.k, a_columns = stored ? all.k : all.m;
-
-        const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
-        i64 pieces = pieces_lasting(nanoseconds, size, threads);
-        const bool few = size < 2 * threads, large = work >= 2 * least_work;
-        // What the kernels refuse goes to them in order, too: they know more letters than we do.
-        if (pieces > 1 && !(few && large) &&
-            !(all.fits() && side_by_side<T>({{{c, all.m, all.n, all.ldc, true},
-                                              {a, a_rows, a_columns, all.lda},
-                                              {b, b_stored ? all.k : all.n, b_stored ? all.n : all.k, all.ldb}}},
-                                            first, size, pieces, nanoseconds)))
-            pieces = 1;
-
-        // Too few products to go round, or one that needs another: each is divided by itself, if it is enough for two
-        // threads.
-        if (large && (few || pieces == 1)) {
-            for (i64 i = first; i < first + size; ++i)
-                if (vectors)
-                    threaded::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
-                else
-                    threaded::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
-                                   all.beta, c[i], all.ldc);
-            continue;
-        }
-        const Crew crew(std::min(threads, pieces), nanoseconds);
-        // The small kernel checks nothing, and reads A and B even if alpha is 0.
-        const bool tiny = std::min({all.m, all.n, all.k}) >= 0 && all.alpha != T(0) && all.fits() &&
-                          std::max({all.m, all.n, all.k}) <= core::small::gemm_limit<T>;
-        const auto multiply = [&](i64 i) {
-            if (vectors)
-                core::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
-            else if (tiny)
-                core::small::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
-                                  all.beta, c[i], all.ldc);
-            else
-                core::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb,
-                           all.beta, c[i], all.ldc);
-        };
-        run_parallel(pieces, crew.threads(), [&](i64 piece) {
-            const Slice s = slice_even(size, pieces, piece);
-            for (i64 i = s.first; i < s.first + s.size; ++i) multiply(first + i);
-        });
+        multiply_group(all, vectors, a, b, c, first, groups.sizes[g]);
     }
 }
 
