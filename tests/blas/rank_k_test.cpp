@@ -1,7 +1,6 @@
 // Updates of one triangle against the full product.
 #include "blas/dense.hpp"
 #include "core/testing.h"
-#include "layer/blas/chunk_scores.hpp"
 #include "layer/blas/threaded.hpp"
 #include "support.hpp"
 
@@ -129,28 +128,6 @@ TYPED_TEST(RankK, WrongArgumentsOfTheGeneralTriangleChangeNothing)
         threaded::gemmt('L', transa, 'N', n, k, TypeParam(1), a.data(), lda, a.data(), a.ld, TypeParam(2), c.data(),
                         c.ld);
         EXPECT_EQ(c.values, before.values);
-    }
-}
-
-// On both sides of the borders between the branches.
-TEST(ChunkScores, DecideByOrderAndDepth)
-{
-    using c = std::complex<float>;
-    using z = std::complex<double>;
-    const struct {
-        const char* update;
-        blas::ChunkScore score;
-        double n, first_k;
-    } borders[] = {
-        {"ssyrk", blas::rank_k_score<float>, 16, 456},     {"dsyrk", blas::rank_k_score<double>, 34, 388},
-        {"cherk", blas::herk_score<c>, 16, 840},           {"zherk", blas::herk_score<z>, 16, 446},
-        {"zherk", blas::herk_score<z>, 300, 9235},         {"ssyr2k", blas::rank_2k_score<float>, 16, 483},
-        {"dsyr2k", blas::rank_2k_score<double>, 16, 1098}, {"cher2k", blas::rank_2k_score<c>, 16, 909},
-        {"zher2k", blas::rank_2k_score<z>, 16, 736},       {"zher2k", blas::rank_2k_score<z>, 300, 9210},
-    };
-    for (const auto& [update, score, n, first_k] : borders) {
-        EXPECT_GE(score(n, first_k), 0.5) << update << ' ' << n << ' ' << first_k;
-        EXPECT_LT(score(n, first_k - 1), 0.5) << update << ' ' << n << ' ' << first_k - 1;
     }
 }
 

@@ -12,7 +12,6 @@
 #include "common/names.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
-#include "layer/blas/chunk_scores.hpp"
 #include "layer/blas/work.hpp"
 #include "layer/parallel/runner.hpp"
 
@@ -199,7 +198,7 @@ template <class Update> void update_by_tiles(const Update& u, i64 levels, i64 th
 // Narrower tiles keep the kernel from its full speed.
 constexpr i64 least_tile_edge = 32;
 
-template <class Update> void update_triangle(const Update& u, double work, ChunkScore score, const char* routine)
+template <class Update> void update_triangle(const Update& u, double work, const char* routine)
 {
     const auto update_here = [&] { u.triangle({0, u.n}, {0, u.k}, u.beta, u.c, u.ldc); };
     const bool known = is(u.uplo, 'U') || is(u.uplo, 'L');
@@ -208,8 +207,8 @@ template <class Update> void update_triangle(const Update& u, double work, Chunk
     const i64 threads = crew.threads();
     if (threads == 1) return update_here();
 
-    const bool chunks = u.n >= 16 && u.n <= 450 && u.k >= 288 && score(double(u.n), double(u.k)) >= 0.5;
-    if (chunks && update_by_chunks(u, threads, routine)) return;
+    // Adding the chunks up pays when they are longer than C's side.
+    if (u.k / threads >= u.n && update_by_chunks(u, threads, routine)) return;
     // So a thread's share is about four places.
     const i64 levels = std::min(i64(std::ceil(std::sqrt(2 * threads))), u.n / (2 * least_tile_edge));
     if (levels < 1) return update_here();
@@ -218,15 +217,14 @@ template <class Update> void update_triangle(const Update& u, double work, Chunk
 
 template <class T> void syrk(char uplo, char trans, i64 n, i64 k, T alpha, const T* a, i64 lda, T beta, T* c, i64 ldc)
 {
-    update_triangle(RankK<T, T>{uplo, n, k, alpha, {trans, a, lda}, beta, c, ldc}, work_of<T>(n, n, k) / 2,
-                    rank_k_score<T>, "SYRK");
+    update_triangle(RankK<T, T>{uplo, n, k, alpha, {trans, a, lda}, beta, c, ldc}, work_of<T>(n, n, k) / 2, "SYRK");
 }
 
 template <class T>
 void herk(char uplo, char trans, i64 n, i64 k, Real<T> alpha, const T* a, i64 lda, Real<T> beta, T* c, i64 ldc)
 {
     update_triangle(RankK<T, Real<T>>{uplo, n, k, alpha, {trans, a, lda}, beta, c, ldc}, work_of<T>(n, n, k) / 2,
-                    herk_score<T>, "HERK");
+                    "HERK");
 }
 
 template <class T>
@@ -234,7 +232,7 @@ void syr2k(char uplo, char trans, i64 n, i64 k, T alpha, const T* a, i64 lda, co
            i64 ldc)
 {
     update_triangle(Rank2K<T, T>{uplo, n, k, alpha, {trans, a, lda}, {trans, b, ldb}, beta, c, ldc},
-                    work_of<T>(n, n, k), rank_2k_score<T>, "SYR2K");
+                    work_of<T>(n, n, k), "SYR2K");
 }
 
 template <class T>
@@ -242,7 +240,7 @@ void her2k(char uplo, char trans, i64 n, i64 k, T alpha, const T* a, i64 lda, co
            i64 ldc)
 {
     update_triangle(Rank2K<T, Real<T>>{uplo, n, k, alpha, {trans, a, lda}, {trans, b, ldb}, beta, c, ldc},
-                    work_of<T>(n, n, k), rank_2k_score<T>, "HER2K");
+                    work_of<T>(n, n, k), "HER2K");
 }
 
 template <class T>
@@ -251,7 +249,7 @@ void gemmt(char uplo, char transa, char transb, i64 n, i64 k, T alpha, const T* 
 {
     const Factor<T> b_transposed{as_stored(transb) ? 'T' : 'N', b, ldb};
     update_triangle(GeneralTriangle<T>{uplo, transb, n, k, alpha, {transa, a, lda}, b_transposed, beta, c, ldc},
-                    work_of<T>(n, n, k) / 2, rank_k_score<T>, "GEMMT");
+                    work_of<T>(n, n, k) / 2, "GEMMT");
 }
 
 }  // namespace vok::blas
