@@ -38,7 +38,8 @@ extern "C" {
 #include <vok/rows/packed_products.inc>
 
 /* How the core takes part in packed products, for each kind of element: 2 if it packs and multiplies blocks
- * itself (core_blocks.h). The integer products ask as well: 1 means that it has no kernel for them. */
+ * itself (core_blocks.h), else operands are kept as ordinary matrices. The integer products ask as well: 1 means that
+ * it has no kernel for them. */
 int32_t vok_blas_get_kernel_api_version(void); /* float and double */
 int32_t vok_blas_get_hkernel_api_version(void);
 int32_t vok_blas_get_bkernel_api_version(void);

@@ -12,7 +12,7 @@ void vok_core_test_fail_allocations_after(int64_t count);
 void vok_core_test_set_cbwr_branch(int32_t branch);
 void vok_core_test_set_cpu(int32_t code);
 
-// The version that the core states for its interfaces to packed products (core_packed.h).
+// The version that the core states for its interfaces to packed products (core_packed.h); a negative one ends that.
 void vok_core_test_set_packed_version(int32_t version);
 
 // 1: the core's own products do without the widest vectors that the processor has.

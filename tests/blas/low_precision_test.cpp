@@ -167,7 +167,7 @@ protected:
 
     void TearDown() override
     {
-        vok_core_test_set_packed_version(2);
+        vok_core_test_set_packed_version(-1);
         vok_core_test_fail_allocations_after(-1);
     }
 

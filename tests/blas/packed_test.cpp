@@ -40,7 +40,7 @@ protected:
 
     void TearDown() override
     {
-        vok_core_test_set_packed_version(blocks);
+        vok_core_test_set_packed_version(-1);
         vok_core_test_fail_allocations_after(-1);
         vok_core_test_use_narrow_vectors(0);
     }
@@ -171,7 +171,7 @@ TEST(PackedBuffer, StatesItsForm)
     const double* const data = reinterpret_cast<const double*>(boundary) + header[0];
     EXPECT_EQ(data[576 * 19 + 299], 1.0);
 
-    vok_core_test_set_packed_version(blocks);
+    vok_core_test_set_packed_version(-1);
     threaded::pack(products::dgemm(), 'a', nullptr, m, n, k, 0.5, a.data(), m, boundary);
     EXPECT_GE(header[4], m);
     EXPECT_GE(header[6], k);

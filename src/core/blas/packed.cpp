@@ -13,7 +13,11 @@ using namespace vok::core;
 
 namespace {
 
-i32 packed_version = 2;
+// In which form the layer should keep packed operands (core_packed.h), unless a test says otherwise.
+constexpr i32 matrices = 0, blocks = 2;
+i32 tested_version = -1;
+i32 version(i32 usual) { return tested_version < 0 ? usual : tested_version; }
+
 std::atomic<i32> packing_choice = -1;
 std::atomic<i64> packed_panels = 0;
 
@@ -63,15 +67,16 @@ extern "C" {
     }
 #include <vok/rows/packed_products.inc>
 
-void vok_core_test_set_packed_version(i32 version) { packed_version = version; }
+void vok_core_test_set_packed_version(i32 version) { tested_version = version; }
 
-i32 vok_blas_get_kernel_api_version(void) { return packed_version; }
-i32 vok_blas_get_hkernel_api_version(void) { return packed_version; }
-i32 vok_blas_get_bkernel_api_version(void) { return packed_version; }
-i32 vok_blas_get_fkernel_api_version(void) { return packed_version; }
-i32 vok_blas_get_e4m3kernel_api_version(void) { return packed_version; }
-i32 vok_blas_get_e5m2kernel_api_version(void) { return packed_version; }
-i32 vok_blas_get_ikernel_api_version(void) { return packed_version; }
+i32 vok_blas_get_kernel_api_version(void) { return version(blocks); }
+i32 vok_blas_get_hkernel_api_version(void) { return version(blocks); }
+i32 vok_blas_get_bkernel_api_version(void) { return version(blocks); }
+i32 vok_blas_get_fkernel_api_version(void) { return version(blocks); }
+i32 vok_blas_get_e4m3kernel_api_version(void) { return version(blocks); }
+i32 vok_blas_get_e5m2kernel_api_version(void) { return version(blocks); }
+// Their kernels pack both operands anew, which they do faster from ordinary matrices.
+i32 vok_blas_get_ikernel_api_version(void) { return version(matrices); }
 
 i64 vok_core_test_pack_multipliers(i32 choice)
 {

@@ -1,8 +1,8 @@
 // Operands packed into a buffer of the caller's, which products then read as often as they like.
 //
 // A buffer holds its operand in one of two forms. Blocks are what the core's kernels read, so that nothing is
-// rearranged any more when the product is computed. An ordinary matrix serves where the core has no block
-// kernels, and for vectors.
+// rearranged any more when the product is computed. An ordinary matrix serves for integers, whose products are faster
+// from it, and for vectors.
 #pragma once
 
 #include "core/blas/packed_buffer.hpp"

@@ -152,42 +152,6 @@ private:
     Result result_;
 };
 
-// An operand in blocks as an ordinary matrix, whose elements are copied to the room given.
-template <class T> GivenOperand<T> taken_from_blocks(const GivenOperand<T>& x, bool is_a, i64 strip, T* room)
-{
-    const i64 extent = is_a ? x.rows : x.columns, k = is_a ? x.columns : x.rows;
-    const PanelPlaces panels = panels_in(x.x, extent, strip, k, sizeof(T));
-    const auto copy_part = [&](Slice part, Slice depths) {
-        for (i64 l = depths.first; l < depths.first + depths.size; l += panels.depth)
-            for (i64 i = part.first; i < part.first + part.size; i += strip) {
-                const T* from = static_cast<const T*>(panels.at(i, l));
-                const i64 count = std::min(strip, extent - i), end = std::min(l + panels.depth, k);
-                for (i64 q = l; q < end; ++q, from += strip) std::copy_n(from, count, room + q * extent + i);
-            }
-    };
-    for_each_tile(extent, k, double(extent) * double(k) * multiplications_per_copy, copy_part, strip, panels.depth);
-    return {is_a ? 'N' : 'T', room, extent, x.rows, x.columns, x.offset};
-}
-
-// Ordinary matrices of integers are multiplied faster than blocks, so that operands are taken from these where enough
-// rows or columns of C share the work. False where they don't, or when there is no memory.
-template <class P, class Multiply>
-bool multiply_unpacked(const GivenOperand<typename P::A>& a, const GivenOperand<typename P::B>& b,
-                       const Multiply& multiply)
-{
-    constexpr i64 enough = 32;
-    const i64 m = a.rows, n = b.columns, k = a.columns;
-    const bool from_a = a.is_in_blocks(), from_b = b.is_in_blocks();
-    if (!P::integer || (from_a && n < enough) || (from_b && m < enough)) return false;
-    const Buffer<typename P::A> room_a(from_a ? m * k : 1);
-    const Buffer<typename P::B> room_b(from_b ? n * k : 1);
-    if (!room_a || !room_b) return false;
-    const vok_block_kernels kernels = block_kernels<P>();
-    multiply(from_a ? taken_from_blocks(a, true, kernels.height, room_a.data()) : a.matrix(),
-             from_b ? taken_from_blocks(b, false, kernels.width, room_b.data()) : b.matrix(), k);
-    return true;
-}
-
 // Computes from blocks, or hands ordinary matrices to multiply(a, b, k).
 template <class P, class Result, class Multiply>
 void compute(P, const GivenOperand<typename P::A>& a, const GivenOperand<typename P::B>& b, const Result& result,
@@ -202,7 +166,6 @@ void compute(P, const GivenOperand<typename P::A>& a, const GivenOperand<typenam
         return multiply(no_a, no_b, 0);
     }
     if (!a.is_in_blocks() && !b.is_in_blocks()) return multiply(a.matrix(), b.matrix(), k);
-    if (multiply_unpacked<P>(a, b, multiply)) return;
     BlockProduct<P, Result>(a, b, result).compute();
 }
 
