@@ -6,6 +6,7 @@
 
 namespace vok::mpi {
 
+// Types and operations, by the numbers that any user of the table passes.
 namespace code {
 constexpr i32 byte = 100000001, complex_float = 100000005, real_double = 100000006, complex_double = 100000008,
               real_float = 100000013, int32 = 100000014, int64 = 100000016;

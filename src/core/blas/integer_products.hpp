@@ -130,6 +130,8 @@ void pack_strip(Operand<T> x, i64 i, i64 count, i64 length, i64 l, i64 depth, i6
 // numbers might not add up in 32 bits.
 inline bool add_offset(i64 rows, i64 steps, i32 offset, i64 height, i32* pairs)
 {
+    constexpr i32 largest_number = 32766;  // saturated sums are larger
+    constexpr i32 largest_row = 65535;     // times 32768, the largest of the other numbers, it still fits
     const __m256i places = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
     for (i64 r = 0; r < rows; r += edge) {
         __m256i sizes = _mm256_setzero_si256(), largest = sizes;
@@ -141,8 +143,8 @@ inline bool add_offset(i64 rows, i64 steps, i32 offset, i64 height, i32* pairs)
             largest = _mm256_max_epu16(largest, size);
             sizes = _mm256_add_epi32(sizes, _mm256_madd_epi16(size, _mm256_set1_epi16(1)));
         }
-        const __m256i too_large = _mm256_or_si256(_mm256_subs_epu16(largest, _mm256_set1_epi16(32766)),
-                                                  _mm256_cmpgt_epi32(sizes, _mm256_set1_epi32(65535)));
+        const __m256i too_large = _mm256_or_si256(_mm256_subs_epu16(largest, _mm256_set1_epi16(largest_number)),
+                                                  _mm256_cmpgt_epi32(sizes, _mm256_set1_epi32(largest_row)));
         if (!_mm256_testz_si256(too_large, _mm256_cmpgt_epi32(_mm256_set1_epi32(i32(rows - r)), places))) return false;
     }
     return true;

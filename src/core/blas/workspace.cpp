@@ -18,7 +18,7 @@ struct alignas(64) Slot {
     std::atomic<void*> workspace;
 };
 
-constinit Slot kept[1024] = {};
+constinit Slot kept[1024] = {};  // further processors share them
 
 // Threads are interrupted in the middle of a call and move between processors, so a slot may be empty or full when it
 // shouldn't. These serve then. What a burst of threads leaves beyond them goes back to the system.

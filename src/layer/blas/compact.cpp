@@ -21,10 +21,10 @@ extern "C" {
 i32 vok_blas_get_format_compact(void)
 {
     switch (vok_serv_cpu_detect()) {
-        case 4:
-        case 5:
+        case 4:  // with AVX
+        case 5:  // and with AVX2
             return VOK_COMPACT_256_BITS;
-        case 7:
+        case 7:  // two kinds with AVX-512
         case 17:
             return VOK_COMPACT_512_BITS;
         default:

@@ -54,7 +54,7 @@ template <class T> struct Product {
 // C is small and k is long: each piece multiplies a chunk of k, the first into C and the others into
 // workspace, which is then added to C. A thread gets several long chunks, so that fast cores can take more.
 constexpr i64 longest_side_for_chunks = 256;
-constexpr i64 least_chunk = 32, long_chunk = 336, most_chunks_per_thread = 3;
+constexpr i64 least_chunk = 32, long_chunk = 320, most_chunks_per_thread = 3;
 constexpr i64 least_to_add = 4096;  // the entries of the workspace that are worth a thread
 
 // The addition pays when a chunk is longer than C's sides, and much sooner when C hasn't a tile for each thread.
@@ -81,7 +81,7 @@ template <class Add> void add_chunks(i64 n, i64 entries, i64 threads, const Add&
 template <class T> bool multiply_chunks(const Product<T>& p, i64 threads)
 {
     const i64 pieces = chunks_of(p.k, threads), size = p.m * p.n;
-    const Buffer<T> partial((pieces - 1) * size, 2048);
+    const Buffer<T> partial((pieces - 1) * size);
     if (!partial.or_warn(routine_name<T>("GEMM").c_str())) return false;
 
     run_parallel(pieces, [&](i64 piece) {

@@ -22,6 +22,8 @@ constexpr i64 gemv_least_bytes = 512 << 10, gemv_least_piece = 128 << 10, gemv_h
 constexpr double gemv_bytes_per_nanosecond = 50;
 // Shorter outputs are not worth cutting into ranges.
 constexpr i64 gemv_shared_from = 200;
+// A matrix with fewer columns for each piece isn't cut across them, nor one so many times as high as it is wide.
+constexpr i64 gemv_least_columns = 32, gemv_tall = 8;
 // A matrix of up to this size is taken to lie in the caches.
 constexpr i64 gemv_cached_bytes = 16 << 20;
 
@@ -108,7 +110,7 @@ template <class T> bool read_better_by_depth(const VectorProduct<T>& p, i64 piec
 {
     if (!p.stored()) return p.n < gemv_shared_from;
     const bool any_strip = is_complex<T> && p.m * p.n * i64(sizeof(T)) <= gemv_cached_bytes;
-    return p.n >= 32 * pieces && (p.m < gemv_shared_from || (p.m < 8 * p.n && !any_strip));
+    return p.n >= gemv_least_columns * pieces && (p.m < gemv_shared_from || (p.m < gemv_tall * p.n && !any_strip));
 }
 
 template <class T>

@@ -127,7 +127,7 @@ template <class A, class B> bool worth_chunks(const IntegerProduct<A, B>& p)
 template <class A, class B> bool multiply_chunks(const IntegerProduct<A, B>& p, i64 threads)
 {
     const i64 pieces = chunks_of(p.k, threads), size = p.m * p.n;
-    const Buffer<double> sums(pieces * size, 64);
+    const Buffer<double> sums(pieces * size);
     if (!sums) return false;
 
     run_parallel(pieces, [&](i64 piece) {
@@ -161,12 +161,13 @@ template <class A, class B> void multiply_integers(const IntegerProduct<A, B>& p
     if (crew.threads() == 1 || !multiply_chunks(p, crew.threads())) compute(Slice{0, p.m}, Slice{0, p.n});
 }
 
-// Without an integer kernel in the core, the operands become doubles, whose products are exact. False when
-// there is no memory for them; C is untouched then.
+// For a core without a kernel for integers; ours has one, so that only tests come here. The operands become doubles,
+// whose products are exact. False when there is no memory for them; C is untouched then.
 template <class A, class B> bool multiply_as_doubles(const IntegerProduct<A, B>& p)
 {
     constexpr i32 page = 4096;
-    const i64 ldw_m = ceil_div(p.m, 64) * 64 + 8, ldw_k = ceil_div(std::max<i64>(p.k, 0), 64) * 64 + 8;
+    const auto room_for = [](i64 rows) { return ceil_div(rows, 64) * 64 + 8; };  // columns in different cache sets
+    const i64 ldw_m = room_for(p.m), ldw_k = room_for(std::max<i64>(p.k, 0));
     const char* const name = integer_gemm_name<A>;
     const Buffer<double> a(std::max<i64>(p.k, 0) * ldw_m, page);
     if (!a.or_warn(name)) return false;

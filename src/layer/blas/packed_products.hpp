@@ -1,5 +1,6 @@
 // Products of packed operands. Ordinary matrices, packed or not, go to the product that everyone uses. When an
-// operand lies in blocks, C is cut into tiles, and the core's kernels multiply panel by panel.
+// operand lies in blocks, C is cut into tiles, and the core's kernels multiply panel by panel. Integers lie in blocks
+// only if a core asks for it, as ours does in tests.
 #pragma once
 
 #include "common/buffer.hpp"
@@ -102,7 +103,7 @@ private:
         const i64 packed_here = (a_.packed() ? 0 : height) + (b_.packed() ? 0 : width);
         return packed_here * depth_ * i64(sizeof(typename P::A)) + (sums_in_c ? 0 : height * width * i64(sizeof(Sum)));
     }
-    static constexpr i64 least_room = 40960;  // for a block of one strip each
+    static constexpr i64 least_room = (32 + 8) << 10;  // for a panel of one strip, and the sums of such a block
 
     void compute_tile(Slice rows, Slice columns) const
     {

@@ -161,7 +161,7 @@ template <class Update, class T> void add_chunks(const Update& u, const T* parti
 template <class Update> bool update_by_chunks(const Update& u, i64 pieces, const char* routine)
 {
     using T = std::remove_pointer_t<decltype(u.c)>;
-    const Buffer<T> partial((pieces - 1) * u.n * u.n, 2048);
+    const Buffer<T> partial((pieces - 1) * u.n * u.n);
     if (!partial.or_warn(routine_name<T>(routine).c_str())) return false;
 
     run_parallel(pieces, [&](i64 piece) { update_chunk(u, partial.data(), pieces, piece); });

@@ -1,4 +1,5 @@
-// Updates of a triangle for callers that bring their own team of threads: its members share one update.
+// Updates of a triangle for callers that bring their own team of threads: its members share one update. Only the tests
+// do so. All routines here take the scheduler's threads, and call rank_k.hpp.
 #pragma once
 
 #include "layer/blas/rank_k.hpp"
@@ -31,7 +32,7 @@ void update_in_team(const Update& u, UpdateTeam<T>& team, i64 member, const char
     const i64 members = team.size();
     if (members == 1) return u.triangle({0, u.n}, {0, u.k}, u.beta, u.c, u.ldc);
 
-    if (member == 0) team.partial = Buffer<T>((members - 1) * u.n * u.n, 128);
+    if (member == 0) team.partial = Buffer<T>((members - 1) * u.n * u.n);
     team.wait(member);
     if (team.partial.or_warn(routine_name<T>(routine).c_str())) {
         update_chunk(u, team.partial.data(), members, member);

@@ -37,11 +37,12 @@ template <class T, class Update>
 [[gnu::noinline]] void update_parts(i64 m, i64 n, T alpha, const T* x, i64 incx, const T* y, i64 incy, T* a, i64 lda,
                                     const Update& update)
 {
+    constexpr i64 least_columns = 8;  // of a piece, or they take rows
     // What the kernel refuses must reach it whole.
     const bool fits = m > 0 && n > 0 && incx != 0 && incy != 0 && lda >= m;
     if (!fits || alpha == T(0)) return update(m, n, alpha, x, incx, y, incy, a, lda);
     share_matrix(m * n * i64(sizeof(T)), [&](i64 pieces) {
-        const bool by_rows = n < 8 * pieces && n < m;
+        const bool by_rows = n < least_columns * pieces && n < m;
         run_parallel(pieces, [&](i64 piece) {
             const Slice rows = by_rows ? slice_in_units(m, 64 / sizeof(T), pieces, piece) : Slice{0, m};
             const Slice columns = by_rows ? Slice{0, n} : slice_even(n, pieces, piece);

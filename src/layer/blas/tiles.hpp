@@ -6,6 +6,7 @@
 
 namespace vok::blas {
 
+// The tiles of 64 rows and 32 columns. The kernels are slower on smaller ones.
 constexpr i64 most_tiles(i64 m, i64 n) { return ceil_div(m, 64) * ceil_div(n, 32); }
 
 struct Grid {

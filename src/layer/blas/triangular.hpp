@@ -21,9 +21,11 @@ namespace vok::blas {
 
 // With fewer right-hand sides for each thread, cutting B alone leaves the threads too little each: a triangle of
 // at least this order is halved.
-constexpr i64 few_right_sides = 41, least_to_halve = 512;
+constexpr i64 few_right_sides = 40, least_to_halve = 512;
 // Slices at least this wide lose no speed by reading all of A, so there can be several for each thread.
-constexpr i64 wide_slice = 400;
+constexpr i64 wide_slice = 400, most_slices_each = 4;
+// Fewer right-hand sides aren't worth a thread.
+constexpr i64 least_right_sides = 4;
 // A slice is worked in tiles, one for each pair of blocks. Finer ones would slow the kernels down.
 constexpr i64 least_block = 64, wide_block = 256, most_blocks = 8;
 constexpr double least_coupling_work = 450'000;
@@ -81,8 +83,9 @@ template <class T> struct Blocks {
 
     Slice at(i64 block) const
     {
+        constexpr i64 unit = 8;  // of the kernel for the products between the blocks
         const bool applied_below = is(whole.uplo, 'L') == as_stored(whole.transa);
-        return slice_in_units(whole.order(), 8, count, applied_below == whole.left() ? block : count - 1 - block);
+        return slice_in_units(whole.order(), unit, count, applied_below == whole.left() ? block : count - 1 - block);
     }
     Triangular<T> diagonal(i64 block) const { return whole.block(at(block)); }
 
@@ -142,7 +145,7 @@ template <class T> i64 blocks_for(i64 order, i64 slice_width)
 template <class Operation, class T> void apply_to_slices(const Triangular<T>& p, T alpha, i64 threads)
 {
     const i64 right_sides = p.right_sides();
-    const i64 slices = threads * std::clamp<i64>(right_sides / (threads * wide_slice), 1, 4);
+    const i64 slices = threads * std::clamp<i64>(right_sides / (threads * wide_slice), 1, most_slices_each);
     const i64 unit = right_sides >= 4 * kernel_width * slices ? kernel_width : 1;
     const i64 blocks = blocks_for<T>(p.order(), right_sides / slices);
     const auto tiles = [&](i64 step) { return Blocks<T>{p, blocks}.tiles(Operation::stage_at(step, blocks)); };
@@ -173,7 +176,8 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
                             couple);
         return;
     }
-    const Crew crew(std::min(threads, std::max<i64>(right_sides / 4, 1)), work * nanoseconds_per_work, Crew::InARow{});
+    const Crew crew(std::min(threads, std::max<i64>(right_sides / least_right_sides, 1)), work * nanoseconds_per_work,
+                    Crew::InARow{});
     if (crew.threads() == 1) return Operation::whole(p, alpha);
     apply_to_slices<Operation>(p, alpha, crew.threads());
 }

@@ -89,7 +89,11 @@ i64 vok_cfft_compute_1d_c2c_9step_double(void* descriptor, void* a, void* b, voi
     return (*reinterpret_cast<const Compute*>(implementation + compute_at))(descriptor, a, b, c, d, e);
 }
 
-i64 vok_cfft_dsoi_create_par(void) { return 1001; }
+i64 vok_cfft_dsoi_create_par(void)
+{
+    constexpr i64 not_offered = 1001;
+    return not_offered;
+}
 
 // Where two families have the same function, it has both names.
 #define ALSO(original) [[gnu::alias(#original)]]

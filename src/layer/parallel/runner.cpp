@@ -174,7 +174,7 @@ public:
     // The lane that this processor had last time, whose data may still lie in its cache, or the next free one.
     i64 claim()
     {
-        static std::atomic<uint16_t> last_lanes[1024];
+        static std::atomic<uint16_t> last_lanes[1024];  // further processors share them
         auto& last = last_lanes[size_t(sched_getcpu()) % std::size(last_lanes)];
         const size_t wanted = last.load(std::memory_order_relaxed);
         size_t lane = wanted % lanes_.size();
@@ -241,7 +241,7 @@ public:
     }
 
 private:
-    static constexpr i64 letters_in_a_round = 250;
+    static constexpr i64 letters_in_a_round = 250;  // so many stay unread at the most
 
     struct Here : tbb::task_arena {
         Here() : task_arena(attach()) {}
@@ -250,7 +250,7 @@ private:
 
     const void* arena_ = nullptr;
     i64 round_ = 1, letters_left_ = 0;
-    std::atomic<i64> seen_in_[512] = {};
+    std::atomic<i64> seen_in_[512] = {};  // a larger arena gets no mail
 };
 
 // Calls work() on this thread and on up to runners - 1 others.

@@ -1,4 +1,5 @@
-// Threads that work through the same steps together.
+// Threads that work through the same steps together. The callers are updates in teams (blas/rank_k_team.hpp) and the
+// dissection on MPI ranks, whose steps are written for several threads, though each rank has one.
 #pragma once
 
 #include <vok/types.h>

@@ -123,8 +123,9 @@ void vok_vml_serv_LoadFunctions(void* module, void** get_error_callback, void** 
                                 void** set_mode, void** set_input_vector_pointer, void** get_error_status,
                                 void** set_error_status, int32_t* loaded)
 {
+    constexpr int32_t not_loaded = 771, lacks_function = 772;  // messages
     if (!module) {
-        vok_serv_print(1, 771, 0);
+        vok_serv_print(1, not_loaded, 0);
         vok_serv_exit(2);
     }
     const std::pair<void**, const char*> functions[] = {
@@ -139,7 +140,7 @@ void vok_vml_serv_LoadFunctions(void* module, void** get_error_callback, void** 
     for (const auto& [slot, name] : functions) *slot = dlsym(module, (std::string("vok_vml_kernel_") + name).c_str());
     for (const auto& [slot, name] : functions)
         if (!*slot) {
-            vok_serv_print(1, 772, 1, (std::string("_vok") + name).c_str());
+            vok_serv_print(1, lacks_function, 1, (std::string("_vok") + name).c_str());
             vok_serv_exit(2);
         }
     *loaded = 1;

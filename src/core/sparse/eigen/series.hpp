@@ -94,7 +94,7 @@ public:
     double locate(i64 j, i64 target) const { return locate(grid_point(j), grid_point(j + 1), target); }
 
     // The inner ends, ascending, of slices that cut [low, high] so that each holds an equal share of its `count`
-    // eigenvalues; the top one has the rest too. For searches that go slice by slice.
+    // eigenvalues; the top one has the rest too. For searches that go slice by slice: only the tests do.
     Array<double> slice_ends(double low, double high, i64 count, i64 slices) const
     {
         const i64 share = count / slices;
