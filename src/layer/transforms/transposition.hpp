@@ -12,7 +12,7 @@
 #include "common/buffer.hpp"
 #include "common/split.hpp"
 #include "layer/parallel/runner.hpp"
-#include "layer/parallel/spans.hpp"
+#include "layer/transforms/spans.hpp"
 
 namespace vok::trans {
 
