@@ -20,19 +20,19 @@ template <class Vector, class W> [[gnu::always_inline]] inline void add_product(
     sum += x * factor;
 }
 
-// The same for pairs of 16-bit integers.
+// The same for pairs of 16-bit integers. Sums of what lies beyond an operand may overflow: nobody reads them.
 #ifdef __AVX2__
 typedef i32 Pairs [[gnu::vector_size(32)]];
 inline void add_product(Pairs& sum, const Pairs& x, i32 pair)
 {
-    sum += Pairs(_mm256_madd_epi16(__m256i(x), _mm256_set1_epi32(pair)));
+    sum = Pairs(_mm256_add_epi32(__m256i(sum), _mm256_madd_epi16(__m256i(x), _mm256_set1_epi32(pair))));
 }
 #endif
 #ifdef __x86_64__
 typedef i32 WidePairs [[gnu::vector_size(64)]];
 [[gnu::target("avx512f,avx512bw")]] inline void add_product(WidePairs& sum, const WidePairs& x, i32 pair)
 {
-    sum += WidePairs(_mm512_madd_epi16(__m512i(x), _mm512_set1_epi32(pair)));
+    sum = WidePairs(_mm512_add_epi32(__m512i(sum), _mm512_madd_epi16(__m512i(x), _mm512_set1_epi32(pair))));
 }
 #endif
 
