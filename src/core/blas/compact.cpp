@@ -20,7 +20,7 @@ void for_packed_entries(i32 layout, i64 rows, i64 columns, T* const* a, i64 lda,
                         i32 format, i64 nm, const Move& move)
 {
     with_group_size<T>(format, [&](auto lanes) {
-        using Entry = Pack<T, lanes>;
+        using Entry = GroupEntry<T, lanes>;
         Entry* group = reinterpret_cast<Entry*>(const_cast<Real<T>*>(ap));
         for (i64 first = 0; first < nm; first += lanes, group += extent(layout, rows, columns, ldap))
             for (i64 lane = 0; lane < lanes; ++lane) {
@@ -46,10 +46,12 @@ template <class Entry> struct Groups {
 
 // C := alpha A B + beta C. Each size of tiles has a function of its own, whose loops then have all registers.
 template <int rows, int columns, class T, i64 lanes>
-[[gnu::noinline]] void multiply_groups(i64 count, i64 m, i64 n, i64 k, T alpha, const Groups<const Pack<T, lanes>>& a,
-                                       const Groups<const Pack<T, lanes>>& b, T beta, const Groups<Pack<T, lanes>>& c)
+[[gnu::noinline]] void multiply_groups(i64 count, i64 m, i64 n, i64 k, T alpha,
+                                       const Groups<const GroupEntry<T, lanes>>& a,
+                                       const Groups<const GroupEntry<T, lanes>>& b, T beta,
+                                       const Groups<GroupEntry<T, lanes>>& c)
 {
-    using Slice = typename Pack<T, lanes>::Slice;
+    using Slice = typename GroupEntry<T, lanes>::Slice;
     const Slice all_alpha = Slice::all(alpha), all_beta = Slice::all(beta);
     const bool adds = beta != T(0);
     for (i64 group = 0; group < count; ++group) {
@@ -69,7 +71,7 @@ void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alp
     const bool a_stored = transa == VOK_COMPACT_NON_TRANSPOSE, b_stored = transb == VOK_COMPACT_NON_TRANSPOSE;
     const i64 products = alpha == T(0) ? 0 : k;  // A and B aren't read for nothing
     with_group_size<T>(format, [&](auto lanes) {
-        using Entry = Pack<T, lanes>;
+        using Entry = GroupEntry<T, lanes>;
         const Groups<const Entry> left{matrix(layout, reinterpret_cast<const Entry*>(a), lda).with(transa),
                                        a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda)};
         const Groups<const Entry> right{matrix(layout, reinterpret_cast<const Entry*>(b), ldb).with(transb),
@@ -102,7 +104,7 @@ void trsm_compact(i32 layout, i32 side, i32 uplo, i32 transa, i32 diag, i64 m, i
     const bool first_row_first =
         (uplo == VOK_COMPACT_LOWER) == ((transa == VOK_COMPACT_NON_TRANSPOSE) == (side == VOK_COMPACT_LEFT));
     with_group_size<T>(format, [&](auto lanes) {
-        using Entry = Pack<T, lanes>;
+        using Entry = GroupEntry<T, lanes>;
         auto factor = matrix(layout, reinterpret_cast<const Entry*>(a), lda).with(transa);
         auto x = matrix(layout, reinterpret_cast<Entry*>(b), ldb);
         if (side == VOK_COMPACT_RIGHT) {

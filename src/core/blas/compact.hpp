@@ -1,5 +1,5 @@
-// The compact format: a group of matrices is one matrix whose entries are packs of numbers, one for each
-// matrix. Algorithms written for plain numbers work on packs as they are, and run in vector registers.
+// The compact format: a group of matrices is one matrix whose entries hold a number for each of them. Algorithms
+// written for plain numbers work on such entries as they are, and run in vector registers.
 #pragma once
 
 #include <immintrin.h>
@@ -22,7 +22,7 @@ template <class T> constexpr i64 matrices_per_group(i32 format)
 }
 
 // The real parts of the matrices' entries, and then the imaginary ones, in vector registers.
-template <class T, i64 lanes> struct Pack {
+template <class T, i64 lanes> struct GroupEntry {
     using R = Real<T>;
     static constexpr i64 in_register = std::min<i64>(lanes, 32 / sizeof(R)), registers = lanes / in_register;
     static constexpr int parts = is_complex<T> ? 2 : 1;
@@ -30,23 +30,23 @@ template <class T, i64 lanes> struct Pack {
 
     Register part[parts][registers];
 
-    Pack() = default;
+    GroupEntry() = default;
     // Register by register. The compiler would take smaller pieces, and registers can't be loaded from those at once.
-    Pack(const Pack& other) { *this = other; }
-    Pack& operator=(const Pack& other)
+    GroupEntry(const GroupEntry& other) { *this = other; }
+    GroupEntry& operator=(const GroupEntry& other)
     {
         for (int p = 0; p < parts; ++p) unrolled<int(registers)>([&](int r) { part[p][r] = other.part[p][r]; });
         return *this;
     }
 
-    static Pack all(T value)
+    static GroupEntry all(T value)
     {
-        Pack pack;
+        GroupEntry entry;
         unrolled<int(registers)>([&](int r) {
-            pack.part[0][r] = std::real(value) - Register();  // which keeps the sign of a zero
-            if constexpr (is_complex<T>) pack.part[1][r] = value.imag() - Register();
+            entry.part[0][r] = std::real(value) - Register();  // which keeps the sign of a zero
+            if constexpr (is_complex<T>) entry.part[1][r] = value.imag() - Register();
         });
-        return pack;
+        return entry;
     }
     T get(i64 i) const
     {
@@ -62,7 +62,7 @@ template <class T, i64 lanes> struct Pack {
     }
 
     // One register of each part. Algorithms that go slice by slice keep their numbers out of memory.
-    using Slice = Pack<T, in_register>;
+    using Slice = GroupEntry<T, in_register>;
     Slice slice(int r) const
     {
         Slice result;
@@ -74,21 +74,21 @@ template <class T, i64 lanes> struct Pack {
         for (int p = 0; p < parts; ++p) part[p][r] = x.part[p][0];
     }
 
-    friend Pack operator+(Pack x, const Pack& y)
+    friend GroupEntry operator+(GroupEntry x, const GroupEntry& y)
     {
         for (int p = 0; p < parts; ++p)
             for (i64 r = 0; r < registers; ++r) x.part[p][r] += y.part[p][r];
         return x;
     }
-    friend Pack operator-(Pack x, const Pack& y)
+    friend GroupEntry operator-(GroupEntry x, const GroupEntry& y)
     {
         for (int p = 0; p < parts; ++p)
             for (i64 r = 0; r < registers; ++r) x.part[p][r] -= y.part[p][r];
         return x;
     }
-    friend Pack operator*(const Pack& x, const Pack& y)
+    friend GroupEntry operator*(const GroupEntry& x, const GroupEntry& y)
     {
-        Pack z;
+        GroupEntry z;
         for (i64 r = 0; r < registers; ++r)
             if constexpr (is_complex<T>) {
                 z.part[0][r] = x.part[0][r] * y.part[0][r] - x.part[1][r] * y.part[1][r];
@@ -98,21 +98,21 @@ template <class T, i64 lanes> struct Pack {
             }
         return z;
     }
-    friend Pack operator/(Pack x, const Pack& y) requires(!is_complex<T>)
+    friend GroupEntry operator/(GroupEntry x, const GroupEntry& y) requires(!is_complex<T>)
     {
         for (i64 r = 0; r < registers; ++r) x.part[0][r] /= y.part[0][r];
         return x;
     }
-    friend Pack scaled(Pack x, const Pack<R, lanes>& factor)
+    friend GroupEntry scaled(GroupEntry x, const GroupEntry<R, lanes>& factor)
     {
         for (int p = 0; p < parts; ++p)
             for (i64 r = 0; r < registers; ++r) x.part[p][r] *= factor.part[0][r];
         return x;
     }
     // The larger part of each number without its sign, or `least` where that is larger or the part isn't a number.
-    friend Pack<R, lanes> size_of(const Pack& x, const Pack<R, lanes>& least)
+    friend GroupEntry<R, lanes> size_of(const GroupEntry& x, const GroupEntry<R, lanes>& least)
     {
-        Pack<R, lanes> size = least;
+        GroupEntry<R, lanes> size = least;
         unrolled<int(registers)>([&](int r) {
             for (int p = 0; p < parts; ++p) {
                 const Register part = x.part[p][r] < 0 ? -x.part[p][r] : x.part[p][r];
@@ -121,7 +121,7 @@ template <class T, i64 lanes> struct Pack {
         });
         return size;
     }
-    friend Pack conjugate(Pack x)
+    friend GroupEntry conjugate(GroupEntry x)
     {
         if constexpr (is_complex<T>)
             for (i64 r = 0; r < registers; ++r) x.part[1][r] = -x.part[1][r];
@@ -223,14 +223,14 @@ template <class T, i64 lanes> class Divisor {
 public:
     using R = Real<T>;
 
-    explicit Divisor(const Pack<T, lanes>& number)
+    explicit Divisor(const GroupEntry<T, lanes>& number)
     {
         using Limits = std::numeric_limits<R>;
         constexpr R smallest = Limits::min(), largest = Limits::epsilon() / smallest,
                     shrinking = Limits::epsilon() * Limits::epsilon();
-        const Pack<R, lanes> size = size_of(number, Pack<R, lanes>::all(0));
+        const GroupEntry<R, lanes> size = size_of(number, GroupEntry<R, lanes>::all(0));
         unrolled<int(size.registers)>([&](int r) {
-            const auto s = size.part[0][r], one = Pack<R, lanes>::all(1).part[0][r];
+            const auto s = size.part[0][r], one = GroupEntry<R, lanes>::all(1).part[0][r];
             scale.part[0][r] = s <= smallest ? one / shrinking : s >= largest ? one * shrinking : one;
             if constexpr (is_complex<T>) {
                 // 1 / z = conj(z / s) / |z / s|^2 / s
@@ -247,7 +247,7 @@ public:
         });
     }
 
-    template <class X> Pack<X, lanes> divide(const Pack<X, lanes>& x) const
+    template <class X> GroupEntry<X, lanes> divide(const GroupEntry<X, lanes>& x) const
     {
         if constexpr (is_complex<T>)
             return scaled(x, scale) * reciprocal;
@@ -256,15 +256,21 @@ public:
     }
 
     // For what lies in one register.
-    auto slice(int r) const { return Divisor<T, Pack<T, lanes>::in_register>(scale.slice(r), reciprocal.slice(r)); }
+    auto slice(int r) const
+    {
+        return Divisor<T, GroupEntry<T, lanes>::in_register>(scale.slice(r), reciprocal.slice(r));
+    }
 
-    Pack<R, lanes> scale;
+    GroupEntry<R, lanes> scale;
 
 private:
     template <class, i64> friend class Divisor;
-    Divisor(const Pack<R, lanes>& scale, const Pack<T, lanes>& reciprocal) : scale(scale), reciprocal(reciprocal) {}
+    Divisor(const GroupEntry<R, lanes>& scale, const GroupEntry<T, lanes>& reciprocal)
+        : scale(scale), reciprocal(reciprocal)
+    {
+    }
 
-    Pack<T, lanes> reciprocal;  // of the scaled number
+    GroupEntry<T, lanes> reciprocal;  // of the scaled number
 };
 
 // Keeps floating-point errors from ending the program, as debug builds often let them: a group is computed as a whole,

@@ -55,7 +55,7 @@ extern "C" {
     }                                                                                                                  \
     void vok_blas_##name##_initialize_kernel_info(vok_block_kernels* kernels)                                          \
     {                                                                                                                  \
-        Blocks<products::name>::describe(kernels);                                                                     \
+        BlockKernels<products::name>::describe(kernels);                                                               \
     }
 #define SCALED(name, ...) VOK_PACKING(name)
 #define SHORT(name, ...) VOK_PACKING(name)

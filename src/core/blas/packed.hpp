@@ -34,7 +34,7 @@ void pack_plain(bool is_a, bool stored, i64 m, i64 n, i64 k, Scalar alpha, const
 }
 
 // The block kernels of one product (core_blocks.h).
-template <class P> struct Blocks {
+template <class P> struct BlockKernels {
     using A = typename P::A;
     using B = typename P::B;
     using Sum = typename P::Sum;

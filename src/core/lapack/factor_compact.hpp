@@ -10,7 +10,7 @@
 
 namespace vok::core {
 
-template <class T, i64 lanes> using CompactMatrix = Strided<Pack<T, lanes>>;
+template <class T, i64 lanes> using CompactMatrix = Strided<GroupEntry<T, lanes>>;
 
 // Keeps in `info` the first position that any of the matrices reports.
 inline void note_position(i64* info, bool bad, i64 position)
@@ -38,7 +38,7 @@ void compact_getrfnp(const CompactMatrix<T, lanes>& a, i64 m, i64 n, i64 matrice
 // lie in row or column s need only what lies there or beyond, so it can replace its factors.
 template <class T, i64 lanes> void compact_getrinp(const CompactMatrix<T, lanes>& a, i64 n, i64 matrices, i64* info)
 {
-    using Entry = Pack<T, lanes>;
+    using Entry = GroupEntry<T, lanes>;
     const Entry zero = Entry::all(T(0));
     // The sum of a(i, k) a(k, j) for k from `first` on.
     const auto add_products = [&](Entry sum, i64 i, i64 j, i64 first, i64 last) {
@@ -81,7 +81,7 @@ template <class V> V root_of(V x)
 // L L^H in the lower triangle. info names the first minor that isn't positive definite.
 template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& a, i64 n, i64 matrices, i64* info)
 {
-    using Entry = Pack<T, lanes>;
+    using Entry = GroupEntry<T, lanes>;
     for (i64 k = 0; k < n; ++k) {
         const auto rows = a.from(k, 0);  // those from k on
         for_products<4, 1>(n - k, 1, k, rows, rows.with(VOK_COMPACT_CONJUGATE_TRANSPOSE),
@@ -91,7 +91,7 @@ template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& 
                            });
         Entry& diagonal = a.at(k, k);
         for (i64 l = 0; l < matrices; ++l) note_position(info, !(std::real(diagonal.get(l)) > 0), k + 1);
-        Pack<Real<T>, lanes> reciprocal;  // of a root, which is never so small that this overflows
+        GroupEntry<Real<T>, lanes> reciprocal;  // of a root, which is never so small that this overflows
         unrolled<int(Entry::registers)>([&](int r) {
             const auto root = root_of(diagonal.part[0][r]);
             diagonal.part[0][r] = root;
@@ -107,14 +107,14 @@ template <class T, i64 lanes> void compact_potrf(const CompactMatrix<T, lanes>& 
 //
 //     H = I - tau v v',  v = (1, x / (alpha - beta)),  tau = (beta - alpha) / beta,  |beta| = |(alpha, x)|
 template <class T, i64 lanes>
-void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, Pack<T, lanes>& tau)
+void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, GroupEntry<T, lanes>& tau)
 {
     using R = Real<T>;
     // Measured against the largest entry, so that no square overflows and none that counts vanishes.
-    Pack<T, lanes>& diagonal = a.at(k, k);
-    Pack<R, lanes> below = Pack<R, lanes>::all(0);
+    GroupEntry<T, lanes>& diagonal = a.at(k, k);
+    GroupEntry<R, lanes> below = GroupEntry<R, lanes>::all(0);
     for (i64 i = k + 1; i < m; ++i) below = size_of(a.at(i, k), below);
-    const auto largest = size_of(diagonal, size_of(below, Pack<R, lanes>::all(std::numeric_limits<R>::min())));
+    const auto largest = size_of(diagonal, size_of(below, GroupEntry<R, lanes>::all(std::numeric_limits<R>::min())));
     const Divisor<R, lanes> by_largest(largest);
     R square[lanes] = {};
     for (i64 i = k + 1; i < m; ++i) {
@@ -124,8 +124,8 @@ void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, Pack<T, l
     // A reflector with the few digits of denormal numbers wouldn't be unitary.
     const auto& scale = by_largest.scale;
     const auto first = by_largest.divide(diagonal), alphas = scaled(diagonal, scale);
-    auto differences = Pack<T, lanes>::all(T(1));
-    tau = Pack<T, lanes>::all(T(0));
+    auto differences = GroupEntry<T, lanes>::all(T(1));
+    tau = GroupEntry<T, lanes>::all(T(0));
     for (i64 l = 0; l < lanes; ++l) {
         const T alpha = alphas.get(l);
         // A column that is done as it is. A small entry may be missing in the sum of squares, a NaN in the maximum.
@@ -141,9 +141,10 @@ void compact_reflector(const CompactMatrix<T, lanes>& a, i64 m, i64 k, Pack<T, l
 }
 
 // R and the reflectors as geqrf leaves them.
-template <class T, i64 lanes> void compact_geqrf(const CompactMatrix<T, lanes>& a, i64 m, i64 n, Pack<T, lanes>* tau)
+template <class T, i64 lanes>
+void compact_geqrf(const CompactMatrix<T, lanes>& a, i64 m, i64 n, GroupEntry<T, lanes>* tau)
 {
-    using Entry = Pack<T, lanes>;
+    using Entry = GroupEntry<T, lanes>;
     for (i64 k = 0; k < std::min(m, n); ++k) {
         compact_reflector(a, m, k, tau[k]);
         for (i64 j = k + 1; j < n; ++j) {

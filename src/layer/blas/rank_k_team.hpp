@@ -3,12 +3,12 @@
 #pragma once
 
 #include "layer/blas/rank_k.hpp"
-#include "layer/parallel/team.hpp"
+#include "layer/parallel/barrier.hpp"
 
 namespace vok::blas {
 
-template <class T> struct UpdateTeam : Team {
-    using Team::Team;
+template <class T> struct UpdateTeam : Barrier {
+    using Barrier::Barrier;
     Buffer<T> partial;  // from the first member, for all
 };
 

@@ -77,7 +77,7 @@ template <class T> struct Triangular {
 };
 
 // A triangle in blocks along its diagonal, numbered in the order in which a solve takes them.
-template <class T> struct Blocks {
+template <class T> struct BlockedTriangle {
     Triangular<T> whole;
     i64 count;
 
@@ -112,7 +112,7 @@ struct Solve {
     static i64 stage_at(i64 step, i64) { return step; }
     // Each block is scaled by the first tile that reaches it.
     template <class T, class Part, class Couple>
-    static void tile(const Blocks<T>& p, i64 stage, i64 tile, T alpha, const Part& part, const Couple& couple)
+    static void tile(const BlockedTriangle<T>& p, i64 stage, i64 tile, T alpha, const Part& part, const Couple& couple)
     {
         if (stage > 0) couple(p.coupling(stage - 1, stage + tile, T(-1), stage == 1 ? alpha : T(1)));
         if (tile == 0) part(p.diagonal(stage), stage == 0 ? alpha : T(1));
@@ -127,7 +127,7 @@ struct Multiply {
     }
     static i64 stage_at(i64 step, i64 blocks) { return blocks - 1 - step; }
     template <class T, class Part, class Couple>
-    static void tile(const Blocks<T>& p, i64 stage, i64 tile, T alpha, const Part& part, const Couple& couple)
+    static void tile(const BlockedTriangle<T>& p, i64 stage, i64 tile, T alpha, const Part& part, const Couple& couple)
     {
         if (tile == 0) part(p.diagonal(stage), alpha);
         if (stage > 0) couple(p.coupling(stage - 1, stage + tile, alpha, T(1)));
@@ -148,9 +148,9 @@ template <class Operation, class T> void apply_to_slices(const Triangular<T>& p,
     const i64 slices = threads * std::clamp<i64>(right_sides / (threads * wide_slice), 1, most_slices_each);
     const i64 unit = right_sides >= 4 * kernel_width * slices ? kernel_width : 1;
     const i64 blocks = blocks_for<T>(p.order(), right_sides / slices);
-    const auto tiles = [&](i64 step) { return Blocks<T>{p, blocks}.tiles(Operation::stage_at(step, blocks)); };
+    const auto tiles = [&](i64 step) { return BlockedTriangle<T>{p, blocks}.tiles(Operation::stage_at(step, blocks)); };
     const auto work = [&](i64 slice, i64 step, i64 tile) {
-        const Blocks<T> part{p.slice(slice_in_units(right_sides, unit, slices, slice)), blocks};
+        const BlockedTriangle<T> part{p.slice(slice_in_units(right_sides, unit, slices, slice)), blocks};
         Operation::tile(part, Operation::stage_at(step, blocks), tile, alpha, Operation::template whole<T>,
                         [](const Product<T>& c) {
                             c({0, c.m}, {0, c.n});
@@ -172,8 +172,8 @@ template <class Operation, class T> void apply_triangle(const Triangular<T>& p, 
             gemm(c.transa, c.transb, c.m, c.n, c.k, c.alpha, c.a, c.lda, c.b, c.ldb, c.beta, c.c, c.ldc);
         };
         for (const i64 step : {0, 1})
-            Operation::tile(Blocks<T>{p, 2}, Operation::stage_at(step, 2), 0, alpha, apply_triangle<Operation, T>,
-                            couple);
+            Operation::tile(BlockedTriangle<T>{p, 2}, Operation::stage_at(step, 2), 0, alpha,
+                            apply_triangle<Operation, T>, couple);
         return;
     }
     const Crew crew(std::min(threads, std::max<i64>(right_sides / least_right_sides, 1)), work * nanoseconds_per_work,

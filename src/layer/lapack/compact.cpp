@@ -7,14 +7,14 @@
 namespace vok::lapack {
 namespace {
 
-using core::CompactMatrix, core::Pack;
+using core::CompactMatrix, core::GroupEntry;
 
 // Calls body(matrix of packs, first matrix, number of matrices) for each group.
 template <class T, class Body>
 void for_groups(i32 layout, i64 m, i64 n, Real<T>* a, i64 lda, i32 format, i64 nm, const Body& body)
 {
     core::with_group_size<T>(format, [&](auto lanes) {
-        auto* group = reinterpret_cast<Pack<T, lanes>*>(a);
+        auto* group = reinterpret_cast<GroupEntry<T, lanes>*>(a);
         for (i64 first = 0; first < nm; first += lanes, group += lda * (layout == VOK_COMPACT_ROW_MAJOR ? m : n))
             body(core::matrix(layout, group, lda), first, std::min<i64>(lanes, nm - first));
     });
@@ -33,10 +33,11 @@ void geqrf_compact(i32 layout, i64 m, i64 n, Real<T>* a, i64 lda, Real<T>* tau, 
 {
     *info = 0;
     if (answers_query(work, lwork)) return;
-    for_groups<T>(
-        layout, m, n, a, lda, format, nm, [&]<i64 lanes>(const CompactMatrix<T, lanes>& group, i64 first, i64) {
-            core::compact_geqrf(group, m, n, reinterpret_cast<Pack<T, lanes>*>(tau) + first / lanes * std::min(m, n));
-        });
+    for_groups<T>(layout, m, n, a, lda, format, nm,
+                  [&]<i64 lanes>(const CompactMatrix<T, lanes>& group, i64 first, i64) {
+                      core::compact_geqrf(
+                          group, m, n, reinterpret_cast<GroupEntry<T, lanes>*>(tau) + first / lanes * std::min(m, n));
+                  });
 }
 
 template <class T> void getrfnp_compact(i32 layout, i64 m, i64 n, Real<T>* a, i64 lda, i64* info, i32 format, i64 nm)

@@ -3,7 +3,7 @@
 #include "core/solver/analysis/likeness.hpp"
 #include "core/solver/ordering/greedy.hpp"
 #include "core/solver/ordering/level_cut.hpp"
-#include "layer/parallel/team.hpp"
+#include "layer/parallel/barrier.hpp"
 #include "layer/solver/ordering/graphs.hpp"
 
 namespace vok::cluster {
@@ -79,7 +79,7 @@ template <class I> struct Part {
 // Each position and each size is written by one rank; they are 0 on the others.
 template <class I> class Dissector {
 public:
-    Dissector(const Runs<I>& runs, std::span<I> run_at, std::span<I> tree_sizes, vok::Team& threads)
+    Dissector(const Runs<I>& runs, std::span<I> run_at, std::span<I> tree_sizes, Barrier& threads)
         : runs_(runs), run_at_(run_at), tree_sizes_(tree_sizes), threads_(threads)
     {
     }
@@ -172,7 +172,7 @@ private:
 
     const Runs<I>& runs_;
     const std::span<I> run_at_, tree_sizes_;
-    vok::Team& threads_;
+    Barrier& threads_;
 };
 
 // A vertex joins a run if it is like the first of it. The last vertex stays alone. Across ranks a vertex is compared
@@ -204,7 +204,7 @@ template <class I> Dissection<I> dissect(const Team& team, const SpreadGraph<I>&
     const i64 n = graph.size(), leaves = std::bit_ceil(uint32_t(team.ranks.size()));
     // The threads of this rank that go through the steps together, and meet where each ends. There is one, which never
     // has to wait.
-    vok::Team threads(1);
+    Barrier threads(1);
     const Runs<I> runs = find_runs(team, graph, marks);
     threads.wait(0);
     const SpreadGraph<I> top = graph_of_runs(team, graph, runs, marks);

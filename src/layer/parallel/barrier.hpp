@@ -12,9 +12,9 @@ namespace vok {
 
 // Where the members of a team wait for each other, as often as they like. All of them must be running: pieces
 // of a parallel region may not wait here, since nothing says that they run at the same time.
-class Team {
+class Barrier {
 public:
-    explicit Team(i64 members) : members_(uint64_t(members)) {}
+    explicit Barrier(i64 members) : members_(uint64_t(members)) {}
 
     i64 size() const { return i64(members_); }
 

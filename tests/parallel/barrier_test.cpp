@@ -1,5 +1,5 @@
 // Threads that wait for each other, and share the update of a triangle.
-#include "layer/parallel/team.hpp"
+#include "layer/parallel/barrier.hpp"
 
 #include <vok/core_service.h>
 
@@ -20,18 +20,18 @@ void run_together(i64 members, const std::function<void(i64 member)>& body)
     for (std::thread& thread : threads) thread.join();
 }
 
-TEST(Team, NobodyGoesAheadOfTheOthers)
+TEST(Barrier, NobodyGoesAheadOfTheOthers)
 {
     constexpr int steps = 300;
     for (const i64 members : {1, 2, 4, 5}) {
-        Team team(members);
-        std::vector<int> done(size_t(members), 0);  // plain values: the team must make them visible
+        Barrier barrier(members);
+        std::vector<int> done(size_t(members), 0);  // plain values: the barrier must make them visible
         run_together(members, [&](i64 member) {
             for (int step = 1; step <= steps; ++step) {
                 done[size_t(member)] = step;
-                team.wait(member);
+                barrier.wait(member);
                 for (const int other : done) ASSERT_EQ(other, step);
-                team.wait(member);
+                barrier.wait(member);
             }
         });
     }
