@@ -3,6 +3,7 @@
 
 #include <vok/service.h>
 
+#include <algorithm>
 #include <type_traits>
 
 #include "layer/lapack/orthogonal.hpp"
@@ -16,35 +17,8 @@ namespace vok::lapack {
 template <class T> constexpr i64 geqrf_threaded_from = std::is_same_v<T, float> ? 350 : 250;
 constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
 
-struct WidthUpTo {
-    i64 size, nb;
-};
-
-template <size_t count> constexpr i64 width_for(i64 size, const WidthUpTo (&table)[count])
-{
-    for (const WidthUpTo& row : table)
-        if (size < row.size) return row.nb;
-    return table[count - 1].nb;
-}
-
-constexpr i64 no_limit = std::numeric_limits<i64>::max();
-constexpr WidthUpTo geqrf_widths[] = {{2000, 24},  {4000, 32},   {7000, 48},   {9000, 72},     {11000, 88},
-                                      {13000, 96}, {15000, 120}, {20000, 144}, {no_limit, 152}};
-constexpr WidthUpTo geqrf_widths_wide_double[] = {{820, 28},    {1200, 56},   {5400, 36},     {10400, 48},
-                                                  {11400, 56},  {14400, 72},  {17400, 88},    {18400, 128},
-                                                  {19400, 144}, {20400, 152}, {no_limit, 168}};
-constexpr WidthUpTo geqrf_widths_wide_single[] = {{420, 20},   {620, 32},   {5200, 40},  {9200, 48},    {12200, 56},
-                                                  {15200, 72}, {16200, 80}, {17200, 88}, {no_limit, 96}};
-constexpr i64 geqrf_width_otherwise = 32;
-
-// The columns of a panel.
-template <class T> constexpr i64 geqrf_nb(i64 m, i64 n)
-{
-    const bool wide = m < n / 6, tall = n < m / 6;
-    if (tall || (wide && is_complex<T>)) return geqrf_width_otherwise;
-    if (!wide) return width_for(m, geqrf_widths);
-    return std::is_same_v<T, double> ? width_for(n, geqrf_widths_wide_double) : width_for(n, geqrf_widths_wide_single);
-}
+// The columns of a panel. Wide ones suit the kernels, narrow ones keep all threads at work.
+constexpr i64 geqrf_nb(i64 m, i64 n) { return std::clamp<i64>(std::min(m, n) / 512 * 8, 32, 96); }
 
 // One panel with m >= n: R, V and tau as from geqrf, and the triangular factor T of Q.
 template <class T>
@@ -129,7 +103,7 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
 
     // The load of the machine decides between the two roads, so the workspace has to suit both, and one that is too
     // short for both is made up for on both.
-    const i64 nb = std::min(geqrf_nb<T>(m, n), order), factors = nb * order;
+    const i64 nb = std::min(geqrf_nb(m, n), order), factors = nb * order;
     T for_one_thread = 0;
     core::geqrf(m, n, a, m, tau, &for_one_thread, -1, info);
     const auto on_threads = [&] {
