@@ -77,8 +77,8 @@ public:
     i64 lines() const { return rows_ * axes_[0].length; }
 
     // The first row in the input and in the output.
-    template <class T> Lines<T> input(T* x) const { return {x, along_.in, axes_[0].in}; }
-    template <class T> Lines<T> output(T* y) const { return {y, along_.out, axes_[0].out}; }
+    template <class T> SpacedLines<T> input(T* x) const { return {x, along_.in, axes_[0].in}; }
+    template <class T> SpacedLines<T> output(T* y) const { return {y, along_.out, axes_[0].out}; }
 
     // Calls body(from, to, count, workspace) for groups of up to `width` neighbours. Each thread's share has a
     // workspace of its own from make_workspace().

@@ -26,7 +26,7 @@ struct BlockRows {
     bool adjoining;  // each value follows the one before it
 
     // This row of all blocks from x on.
-    template <class T> Lines<T> lines(T* x, size_t row) const { return {x + starts[row], step, distance}; }
+    template <class T> SpacedLines<T> lines(T* x, size_t row) const { return {x + starts[row], step, distance}; }
 };
 
 template <class R> class Blocks {

@@ -88,7 +88,7 @@ void each_single_line(const vok_dft_node& node, Team team, const LineSet& set, i
     const bool shared = node.length >= shared_from || set.lines() == 1;
     set.each_group(
         shared ? Team{} : team, x, y, 1, [&] { return LineWorkspace<R>(engine_of<R>(node), room); },
-        [&](Lines<From> from, Lines<To> to, i64, Complex<R>* workspace) {
+        [&](SpacedLines<From> from, SpacedLines<To> to, i64, Complex<R>* workspace) {
             run(shared ? team : Team{}, from, to, workspace);
         });
 }
@@ -135,7 +135,7 @@ void transform_real_groups(const vok_dft_node& top, const LineSet& set, Directio
     const i64 groups = groups_at_once<R>(n, lanes, room, set.input(x), set.output(y), set.lines(), {top.hooks});
     set.each_group(
         {top.hooks}, x, y, groups * lanes, [&] { return Workspace<R>(groups * room); },
-        [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
+        [&](SpacedLines<From> from, SpacedLines<To> to, i64 count, R* workspace) {
             if constexpr (!is_complex<From>)
                 if (forward && run_short_forward(plan, scale, from, to, count)) return;
             if constexpr (!is_complex<To>)
@@ -277,7 +277,7 @@ i32 transform_line(void* input, void* output, vok_dft_node* node, void* workspac
 {
     if (!committed_for<R>(*node) || engine_of<R>(*node).is_real()) return VOK_DFT_NOT_SUPPORTED;
     const EngineOf<R>& engine = engine_of<R>(*node);
-    const Lines<Complex<R>> from{static_cast<Complex<R>*>(input), 1}, to{static_cast<Complex<R>*>(output), 1};
+    const SpacedLines<Complex<R>> from{static_cast<Complex<R>*>(input), 1}, to{static_cast<Complex<R>*>(output), 1};
     return status_of([&] {
         if (engine.single)
             engine.single->run({}, direction, 1, from, to, static_cast<Complex<R>*>(workspace));
@@ -412,7 +412,7 @@ i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source
     const vok_dft_four_step& record = *plan;
     const EngineOf<R>& engine = engine_of<R>(*record.first_node);
     const Sweep<R> sweep{*engine.plan, direction > 0 ? Direction::forward : Direction::backward, 1, &*engine.turns};
-    const Lines<Complex<R>> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1},
+    const SpacedLines<Complex<R>> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1},
         columns{target, record.ld, 1};
     return status_of(
         [&] { sweep.run({node.hooks}, target ? stored : adjoining, record.mode == 0 ? columns : adjoining, len2); });
@@ -421,7 +421,7 @@ i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source
 template <class R> i32 second_sweep(Complex<R>* data, i64 len1, const vok_dft_node& node, Direction direction, R scale)
 {
     if (!committed_for<R>(node) || !engine_of<R>(node).plan) return VOK_DFT_NOT_SUPPORTED;
-    const Lines<Complex<R>> lines{data, len1, 1};
+    const SpacedLines<Complex<R>> lines{data, len1, 1};
     return status_of([&] {
         Sweep<R>{*engine_of<R>(node).plan, direction, scale}.run({node.hooks}, lines, lines, len1);
     });

@@ -10,11 +10,11 @@ namespace vok::core::fft {
 template <class T> constexpr i64 values_each = is_complex<T> ? 2 : 1;
 
 // `step` lies between the values of a line, `distance` between neighbouring lines.
-template <class T> struct Lines {
+template <class T> struct SpacedLines {
     T* x;
     i64 step, distance = 0;
 
-    Lines from(i64 line) const { return {x + line * distance, step, distance}; }
+    SpacedLines from(i64 line) const { return {x + line * distance, step, distance}; }
 };
 
 // Up to `lanes` lines side by side in an array of Points (lanes.hpp), or several such groups, each `room` values
@@ -24,16 +24,17 @@ template <class R> struct Groups {
     i64 lanes, room = 0;
 
     // Loads `count` lines of n values: one Vector for each real value, one Point for each complex one.
-    template <class T> void load(i64 n, const Lines<T>& lines, i64 count) const;
+    template <class T> void load(i64 n, const SpacedLines<T>& lines, i64 count) const;
 
     // Stores them times `scale`; value k is taken from the Vector or Point at order[k].
-    template <class T> void store(i64 n, const i64* order, R scale, const Lines<T>& lines, i64 count) const;
+    template <class T> void store(i64 n, const i64* order, R scale, const SpacedLines<T>& lines, i64 count) const;
 };
 
 // How many groups of `count` lines of n values to load at once, each with so many lanes and so much room, so that each
 // of the team's threads has some.
 template <class R, class From, class To>
-i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count, Team team);
+i64 groups_at_once(i64 n, i64 lanes, i64 room, const SpacedLines<From>& from, const SpacedLines<To>& to, i64 count,
+                   Team team);
 
 // What comes between the two sweeps of a long transform: point k of line j is multiplied by the power j * k of
 // the whole length's root of unity.
@@ -51,7 +52,7 @@ private:
 
 // One sweep over a set of lines: load, transform, scale, store.
 template <class R> struct Sweep {
-    using Complexes = Lines<std::complex<R>>;
+    using Complexes = SpacedLines<std::complex<R>>;
 
     const Plan<R>& plan;
     Direction direction;

@@ -156,7 +156,8 @@ void SingleRealLine<R>::untangle_line(Team team, Direction direction, const Comp
 }
 
 template <class R>
-void SingleRealLine<R>::run(Team team, R scale, const Lines<R>& from, const Complexes& to, Complex<R>* workspace) const
+void SingleRealLine<R>::run(Team team, R scale, const SpacedLines<R>& from, const Complexes& to,
+                            Complex<R>* workspace) const
 {
     const i64 n = length_, half = n / 2;
     const Complexes copy{workspace + line_.room(), 1};
@@ -177,7 +178,8 @@ void SingleRealLine<R>::run(Team team, R scale, const Lines<R>& from, const Comp
 }
 
 template <class R>
-void SingleRealLine<R>::run(Team team, R scale, const Complexes& from, const Lines<R>& to, Complex<R>* workspace) const
+void SingleRealLine<R>::run(Team team, R scale, const Complexes& from, const SpacedLines<R>& to,
+                            Complex<R>* workspace) const
 {
     const i64 n = length_, half = n / 2;
     const Complexes copy{workspace + line_.room(), 1};
@@ -199,8 +201,8 @@ void SingleRealLine<R>::run(Team team, R scale, const Complexes& from, const Lin
 
 // All values of a packed spectrum but the first stand one place before those of the points.
 template <class R>
-void SingleRealLine<R>::run_packed(Team team, Direction direction, R scale, const Lines<R>& from, const Lines<R>& to,
-                                   Complex<R>* workspace) const
+void SingleRealLine<R>::run_packed(Team team, Direction direction, R scale, const SpacedLines<R>& from,
+                                   const SpacedLines<R>& to, Complex<R>* workspace) const
 {
     const Complexes spectrum{workspace + room(), 1};
     R* const parts = reinterpret_cast<R*>(spectrum.x);

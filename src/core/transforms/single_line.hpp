@@ -21,7 +21,7 @@ constexpr i64 longest_convolved_in_lanes = 4096;
 // complex values.
 template <class R> class SingleLine {
 public:
-    using Complexes = Lines<std::complex<R>>;
+    using Complexes = SpacedLines<std::complex<R>>;
 
     SingleLine(i64 length, i64 lanes);
 
@@ -52,20 +52,20 @@ private:
 // A real line and the length / 2 + 1 points of its spectrum. An even length costs half as much as a complex line.
 template <class R> class SingleRealLine {
 public:
-    using Complexes = Lines<std::complex<R>>;
+    using Complexes = SpacedLines<std::complex<R>>;
 
     SingleRealLine(i64 length, i64 lanes);
 
     i64 room() const { return line_.room() + line_.length(); }
 
     // Forward; `to` may lie where `from` does.
-    void run(Team team, R scale, const Lines<R>& from, const Complexes& to, std::complex<R>* workspace) const;
+    void run(Team team, R scale, const SpacedLines<R>& from, const Complexes& to, std::complex<R>* workspace) const;
 
     // Backward. The points that are their own mirror image count as real.
-    void run(Team team, R scale, const Complexes& from, const Lines<R>& to, std::complex<R>* workspace) const;
+    void run(Team team, R scale, const Complexes& from, const SpacedLines<R>& to, std::complex<R>* workspace) const;
 
     // Between values and a packed spectrum, in a workspace of packed_room().
-    void run_packed(Team team, Direction direction, R scale, const Lines<R>& from, const Lines<R>& to,
+    void run_packed(Team team, Direction direction, R scale, const SpacedLines<R>& from, const SpacedLines<R>& to,
                     std::complex<R>* workspace) const;
     i64 packed_room() const { return room() + length_ / 2 + 1; }
 

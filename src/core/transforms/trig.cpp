@@ -28,7 +28,7 @@ public:
     i64 room() const { return plan_.room() + (kind_ == VOK_TRIG_STAGGERED ? n_ * plan_.lanes() : 0); }
 
     // For as many lines as there are lanes, at the most.
-    void run(bool forward, Lines<R> f, i64 count, R* workspace) const
+    void run(bool forward, SpacedLines<R> f, i64 count, R* workspace) const
     {
         if (kind_ != VOK_TRIG_STAGGERED)
             mirrored(f, count, forward ? R(1) / R(n_) : R(0.5), workspace);
@@ -41,7 +41,7 @@ private:
     // is
     //
     //   f(0) + (-1)^k f(n) + 2 sum f(j) cos(pi jk / n), or -2 i sum f(j) sin(pi jk / n).
-    void mirrored(Lines<R> f, i64 count, R scale, R* workspace) const
+    void mirrored(SpacedLines<R> f, i64 count, R scale, R* workspace) const
     {
         const bool sine = kind_ == VOK_TRIG_SINE;
         const i64 lanes = plan_.lanes(), first = sine, values = sine ? n_ - 1 : n_ + 1;
@@ -62,7 +62,7 @@ private:
 
     // With V for the spectrum of that period, exp(-i pi k / (2 n)) V(k) = C(k) - i C(n - k), where C(k) is the sum of
     // f(j) cos(pi (2 j + 1) k / (2 n)).
-    void staggered(bool forward, Lines<R> f, i64 count, R* workspace) const
+    void staggered(bool forward, SpacedLines<R> f, i64 count, R* workspace) const
     {
         const i64 lanes = plan_.lanes(), n = n_;
         R* const given = workspace + plan_.room();
@@ -106,7 +106,7 @@ template <class R> const Trig<R>& trig_of(i64 n, i64 kind, i64 lanes)
 }
 
 // Returns the status.
-template <class R> i64 transform(bool forward, Lines<R> f, i64 count, i64 length, const i64* parameters)
+template <class R> i64 transform(bool forward, SpacedLines<R> f, i64 count, i64 length, const i64* parameters)
 try {
     constexpr i64 longest = i64(1) << 48;  // no memory holds it, and no size made from it overflows
     const i64 n = parameters[0], kind = parameters[1], lanes = lanes_of_processor<R>();
