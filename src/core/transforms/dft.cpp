@@ -104,7 +104,7 @@ void transform_axis(const vok_dft_node& node, Team team, Direction direction, co
         return each_single_line<R>(node, team, set, engine.single->room(), x, y, [&](Team own, auto... lines) {
             engine.single->run(own, direction, scale, lines...);
         });
-    const Sweep<R> sweep{*engine.plan, direction, scale};
+    const LineSweep<R> sweep{*engine.plan, direction, scale};
     const i64 width = sweep.width(set.input(x), set.output(y), set.lines(), team);
     set.each_group(
         team, x, y, width, [&] { return Workspace<R>(sweep.room(width)); },
@@ -282,7 +282,7 @@ i32 transform_line(void* input, void* output, vok_dft_node* node, void* workspac
         if (engine.single)
             engine.single->run({}, direction, 1, from, to, static_cast<Complex<R>*>(workspace));
         else
-            Sweep<R>{*engine.plan, direction}.run(from, to, 0, 1, static_cast<R*>(workspace));
+            LineSweep<R>{*engine.plan, direction}.run(from, to, 0, 1, static_cast<R*>(workspace));
     });
 }
 
@@ -411,7 +411,7 @@ i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source
     if (!planned_for<R>(plan)) return VOK_DFT_NOT_SUPPORTED;
     const vok_dft_four_step& record = *plan;
     const EngineOf<R>& engine = engine_of<R>(*record.first_node);
-    const Sweep<R> sweep{*engine.plan, direction > 0 ? Direction::forward : Direction::backward, 1, &*engine.turns};
+    const LineSweep<R> sweep{*engine.plan, direction > 0 ? Direction::forward : Direction::backward, 1, &*engine.turns};
     const SpacedLines<Complex<R>> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1},
         columns{target, record.ld, 1};
     return status_of(
@@ -423,7 +423,7 @@ template <class R> i32 second_sweep(Complex<R>* data, i64 len1, const vok_dft_no
     if (!committed_for<R>(node) || !engine_of<R>(node).plan) return VOK_DFT_NOT_SUPPORTED;
     const SpacedLines<Complex<R>> lines{data, len1, 1};
     return status_of([&] {
-        Sweep<R>{*engine_of<R>(node).plan, direction, scale}.run({node.hooks}, lines, lines, len1);
+        LineSweep<R>{*engine_of<R>(node).plan, direction, scale}.run({node.hooks}, lines, lines, len1);
     });
 }
 

@@ -205,15 +205,15 @@ template <class R> void Turns<R>::apply(const Plan<R>& plan, Direction direction
     });
 }
 
-template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to, i64 lines, Team team) const
+template <class R> i64 LineSweep<R>::width(const Complexes& from, const Complexes& to, i64 lines, Team team) const
 {
     return groups_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to, lines, team) * plan.lanes();
 }
 
-template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lanes() * plan.room(); }
+template <class R> i64 LineSweep<R>::room(i64 width) const { return width / plan.lanes() * plan.room(); }
 
 template <class R>
-void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const
+void LineSweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const
 {
     if (!turns && run_short_lines(plan, direction, scale, from.from(first), to.from(first), count)) return;
     const Groups<R> groups{workspace, plan.lanes(), plan.room()};
@@ -224,7 +224,7 @@ void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 co
     groups.store(plan.length(), plan.order(direction), scale, to.from(first), count);
 }
 
-template <class R> void Sweep<R>::run(Team team, const Complexes& from, const Complexes& to, i64 lines) const
+template <class R> void LineSweep<R>::run(Team team, const Complexes& from, const Complexes& to, i64 lines) const
 {
     const i64 at_once = width(from, to, lines, team);
     team.share(ceil_div(lines, at_once), at_once * plan.length(), [&](i64 first, i64 last) {
@@ -251,7 +251,7 @@ AT_ONCE(double, double, Complex<double>)
 AT_ONCE(double, Complex<double>, double)
 template class Turns<float>;
 template class Turns<double>;
-template struct Sweep<float>;
-template struct Sweep<double>;
+template struct LineSweep<float>;
+template struct LineSweep<double>;
 
 }  // namespace vok::core::fft

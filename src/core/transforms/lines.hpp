@@ -51,7 +51,7 @@ private:
 };
 
 // One sweep over a set of lines: load, transform, scale, store.
-template <class R> struct Sweep {
+template <class R> struct LineSweep {
     using Complexes = SpacedLines<std::complex<R>>;
 
     const Plan<R>& plan;

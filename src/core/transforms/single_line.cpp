@@ -95,9 +95,9 @@ void SingleLine<R>::run(Team team, Direction direction, R scale, const Complexes
     const bool direct = from.x != to.x && to.step == 1;
     Complex<R>* const matrix = direct ? to.x : workspace;
     const i64 column = direct ? rows : column_;
-    Sweep<R>{down_, direction, 1, &turns_}.run(team, {from.x, columns * from.step, from.step}, {matrix, 1, column},
-                                               columns);
-    Sweep<R>{across_, direction, scale}.run(team, {matrix, column, 1}, {to.x, rows * to.step, to.step}, rows);
+    LineSweep<R>{down_, direction, 1, &turns_}.run(team, {from.x, columns * from.step, from.step}, {matrix, 1, column},
+                                                   columns);
+    LineSweep<R>{across_, direction, scale}.run(team, {matrix, column, 1}, {to.x, rows * to.step, to.step}, rows);
 }
 
 // Forward leaves the spectrum transposed, and backward expects it so: to a convolution its order is all the same.
@@ -105,11 +105,11 @@ template <class R> void SingleLine<R>::run_in_place(Team team, Direction directi
 {
     const Complexes down{x, across_.length(), 1}, across{x, 1, across_.length()};
     if (direction == Direction::forward) {
-        Sweep<R>{down_, direction, 1, &turns_}.run(team, down, down, across_.length());
-        Sweep<R>{across_, direction, scale}.run(team, across, across, down_.length());
+        LineSweep<R>{down_, direction, 1, &turns_}.run(team, down, down, across_.length());
+        LineSweep<R>{across_, direction, scale}.run(team, across, across, down_.length());
     } else {
-        Sweep<R>{across_, direction, 1, &*turns_back_}.run(team, across, across, down_.length());
-        Sweep<R>{down_, direction, scale}.run(team, down, down, across_.length());
+        LineSweep<R>{across_, direction, 1, &*turns_back_}.run(team, across, across, down_.length());
+        LineSweep<R>{down_, direction, scale}.run(team, down, down, across_.length());
     }
 }
 
