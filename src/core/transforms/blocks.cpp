@@ -99,7 +99,7 @@ void Blocks<R>::run(Team team, Direction direction, R scale, From* x, To* y, i64
     const i64 room = plan_ ? plan_->room() : real_plan_->room();
     const i64 start = is_complex<To> ? 0 : real_plan_->spectra(), row_size = from.length * lanes_ * values_each<From>;
     team.share(ceil_div(count, lanes_), lanes_ * points_, [&](i64 first, i64 last) {
-        Workspace<R> workspace(room);
+        TransformWorkspace<R> workspace(room);
         R* const points = workspace.data();
         for (i64 block = first * lanes_; block < std::min(last * lanes_, count); block += lanes_) {
             const i64 taken = std::min(lanes_, count - block);

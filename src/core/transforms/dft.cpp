@@ -107,7 +107,7 @@ void transform_axis(const vok_dft_node& node, Team team, Direction direction, co
     const LineSweep<R> sweep{*engine.plan, direction, scale};
     const i64 width = sweep.width(set.input(x), set.output(y), set.lines(), team);
     set.each_group(
-        team, x, y, width, [&] { return Workspace<R>(sweep.room(width)); },
+        team, x, y, width, [&] { return TransformWorkspace<R>(sweep.room(width)); },
         [&](auto from, auto to, i64 count, R* workspace) { sweep.run(from, to, 0, count, workspace); });
 }
 
@@ -134,7 +134,7 @@ void transform_real_groups(const vok_dft_node& top, const LineSet& set, Directio
     const i64 lanes = plan.lanes(), room = plan.room(), n = top.length, spectrum = packed ? n : n / 2 + 1;
     const i64 groups = groups_at_once<R>(n, lanes, room, set.input(x), set.output(y), set.lines(), {top.hooks});
     set.each_group(
-        {top.hooks}, x, y, groups * lanes, [&] { return Workspace<R>(groups * room); },
+        {top.hooks}, x, y, groups * lanes, [&] { return TransformWorkspace<R>(groups * room); },
         [&](SpacedLines<From> from, SpacedLines<To> to, i64 count, R* workspace) {
             if constexpr (!is_complex<From>)
                 if (forward && run_short_forward(plan, scale, from, to, count)) return;

@@ -228,7 +228,7 @@ template <class R> void LineSweep<R>::run(Team team, const Complexes& from, cons
 {
     const i64 at_once = width(from, to, lines, team);
     team.share(ceil_div(lines, at_once), at_once * plan.length(), [&](i64 first, i64 last) {
-        Workspace<R> workspace(room(at_once));
+        TransformWorkspace<R> workspace(room(at_once));
         for (i64 line = first * at_once; line < last * at_once; line += at_once)
             run(from, to, line, std::min(at_once, lines - line), workspace.data());
     });

@@ -113,7 +113,7 @@ try {
     if (n < 1 || n > longest || kind < VOK_TRIG_SINE || kind > VOK_TRIG_STAGGERED) return 1;
     if (n + (kind == VOK_TRIG_COSINE) > length) return 1;
     const Trig<R>& trig = trig_of<R>(n, kind, lanes);
-    Workspace<R> workspace(trig.room());
+    TransformWorkspace<R> workspace(trig.room());
     for (i64 line = 0; line < count; line += lanes)
         trig.run(forward, f.from(line), std::min(lanes, count - line), workspace.data());
     return 0;

@@ -110,12 +110,12 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
         const Crew crew(wanted, factor_nanoseconds<T>(2.0 / 3, m, n));
         if (crew.threads() < 2) return false;
         const i64 width = std::min(panel_width(crew, nb), order);
-        const Workspace<T> t(work, lwork, width * order);
+        const LapackWork<T> t(work, lwork, width * order);
         return t && QrBlocks<T>{m, n, a, lda, tau, t.data(), crew.threads(), {order, n, width}}.factor();
     };
     const i64 room = i64(std::real(for_one_thread));
     if (lwork != -1 && !on_threads()) {
-        const Workspace<T> space(work, lwork, room);
+        const LapackWork<T> space(work, lwork, room);
         core::geqrf(m, n, a, lda, tau, space ? space.data() : work, space ? std::max(lwork, room) : lwork, info);
     }
     work[0] = work_size<T>(std::max(factors, room));
@@ -151,7 +151,7 @@ void factor_other_panel(i64 m, i64 n, i64 lda, i64 wanted, T* work, i64 lwork, i
     *info = m < 0 ? -1 : n < 0 ? -2 : lda < std::max<i64>(1, m) ? -4 : 0;
     if (*info == 0 && lwork == -1) work[0] = work_size<T>(wanted);
     if (*info != 0 || lwork == -1 || m == 0 || n == 0) return;
-    if (const Workspace<T> space(work, lwork, wanted); space)
+    if (const LapackWork<T> space(work, lwork, wanted); space)
         factor(space.data());
     else
         *info = -9;

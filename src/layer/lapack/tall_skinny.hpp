@@ -138,7 +138,7 @@ template <class T> void getsqr(i64 m, i64 n, T* a, i64 lda, T* t, i64 tsize, T* 
         *info = lda < m ? -4 : -6;
         return;
     }
-    const Workspace<T> space(work, lwork, needed);
+    const LapackWork<T> space(work, lwork, needed);
     if (!space) {
         *info = -8;
         return;
@@ -252,7 +252,7 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
         *info = k > cut.n ? -5 : lda < cut.rows ? -7 : -11;
         return;
     }
-    const Workspace<T> space(work, lwork, needed);
+    const LapackWork<T> space(work, lwork, needed);
     if (!space) {
         *info = -13;
         return;
