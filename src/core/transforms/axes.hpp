@@ -83,7 +83,7 @@ public:
     // Calls body(from, to, count, workspace) for groups of up to `width` neighbours. Each thread's share has a
     // workspace of its own from make_workspace().
     template <class From, class To, class Make, class Body>
-    void each_group(Team team, From* x, To* y, i64 width, const Make& make_workspace, const Body& body) const
+    void each_group(TransformTeam team, From* x, To* y, i64 width, const Make& make_workspace, const Body& body) const
     {
         const i64 neighbours = axes_[0].length;
         if (lines() == neighbours && neighbours <= width) {  // few short lines are over in the time of some divisions

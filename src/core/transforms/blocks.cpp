@@ -91,7 +91,7 @@ template <class R> template <class From, class To> const i64* Blocks<R>::transfo
 
 template <class R>
 template <class From, class To>
-void Blocks<R>::run(Team team, Direction direction, R scale, From* x, To* y, i64 count) const
+void Blocks<R>::run(TransformTeam team, Direction direction, R scale, From* x, To* y, i64 count) const
 {
     const bool forward = direction == Direction::forward;
     const bool replaced = std::is_same_v<From, To> && static_cast<const void*>(x) == y;
@@ -114,7 +114,7 @@ void Blocks<R>::run(Team team, Direction direction, R scale, From* x, To* y, i64
     });
 }
 
-#define RUN(R, From, To) template void Blocks<R>::run(Team, Direction, R, From*, To*, i64) const;
+#define RUN(R, From, To) template void Blocks<R>::run(TransformTeam, Direction, R, From*, To*, i64) const;
 #define BLOCKS(R)             \
     template class Blocks<R>; \
     RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R)

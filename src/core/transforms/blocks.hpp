@@ -37,7 +37,8 @@ public:
     Blocks(const vok_dft_node& top, bool real, i64 lanes);
 
     // From and To are real or complex. What is replaced by values of the same type lies as the input does.
-    template <class From, class To> void run(Team team, Direction direction, R scale, From* x, To* y, i64 count) const;
+    template <class From, class To>
+    void run(TransformTeam team, Direction direction, R scale, From* x, To* y, i64 count) const;
 
 private:
     // Transforms loaded blocks, and returns the order that it leaves them in.

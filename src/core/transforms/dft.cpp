@@ -83,25 +83,26 @@ bool lies_in_one_array(const vok_dft_node& top, i64 count)
 
 // Calls run(team, from, to, workspace) for each line of a set.
 template <class R, class From, class To, class Run>
-void each_single_line(const vok_dft_node& node, Team team, const LineSet& set, i64 room, From* x, To* y, const Run& run)
+void each_single_line(const vok_dft_node& node, TransformTeam team, const LineSet& set, i64 room, From* x, To* y,
+                      const Run& run)
 {
     const bool shared = node.length >= shared_from || set.lines() == 1;
     set.each_group(
-        shared ? Team{} : team, x, y, 1, [&] { return LineWorkspace<R>(engine_of<R>(node), room); },
+        shared ? TransformTeam{} : team, x, y, 1, [&] { return LineWorkspace<R>(engine_of<R>(node), room); },
         [&](SpacedLines<From> from, SpacedLines<To> to, i64, Complex<R>* workspace) {
-            run(shared ? team : Team{}, from, to, workspace);
+            run(shared ? team : TransformTeam{}, from, to, workspace);
         });
 }
 
 // Transforms complex lines along the node's dimension.
 template <class R>
-void transform_axis(const vok_dft_node& node, Team team, Direction direction, const LineSet& set, Complex<R>* x,
-                    Complex<R>* y)
+void transform_axis(const vok_dft_node& node, TransformTeam team, Direction direction, const LineSet& set,
+                    Complex<R>* x, Complex<R>* y)
 {
     const EngineOf<R>& engine = engine_of<R>(node);
     const R scale = scale_of<R>(node, direction);
     if (engine.single)
-        return each_single_line<R>(node, team, set, engine.single->room(), x, y, [&](Team own, auto... lines) {
+        return each_single_line<R>(node, team, set, engine.single->room(), x, y, [&](TransformTeam own, auto... lines) {
             engine.single->run(own, direction, scale, lines...);
         });
     const LineSweep<R> sweep{*engine.plan, direction, scale};
@@ -114,8 +115,8 @@ void transform_axis(const vok_dft_node& node, Team team, Direction direction, co
 // Along all dimensions from this node's on, which is number `index` of the axes. The first of them goes from x to y,
 // the others stay there.
 template <class R>
-void transform_axes(const vok_dft_node* node, size_t index, Team team, Direction direction, Axes& axes, Complex<R>* x,
-                    Complex<R>* y)
+void transform_axes(const vok_dft_node* node, size_t index, TransformTeam team, Direction direction, Axes& axes,
+                    Complex<R>* x, Complex<R>* y)
 {
     for (; node; node = next_dimension(*node), ++index, x = y) {
         transform_axis(*node, team, direction, LineSet(axes, index), x, y);
@@ -163,8 +164,9 @@ void transform_real_lines(const vok_dft_node& top, const Axes& axes, From* x, To
     const R scale = scale_of<R>(top, forward ? Direction::forward : Direction::backward);
     const LineSet set(axes, 0);
     if (engine.real_single)
-        return each_single_line<R>(top, {top.hooks}, set, engine.real_single->room(), x, y,
-                                   [&](Team own, auto... lines) { engine.real_single->run(own, scale, lines...); });
+        return each_single_line<R>(
+            top, {top.hooks}, set, engine.real_single->room(), x, y,
+            [&](TransformTeam own, auto... lines) { engine.real_single->run(own, scale, lines...); });
     transform_real_groups<R>(top, set, forward ? Direction::forward : Direction::backward, x, y);
 }
 
@@ -215,12 +217,12 @@ template <class R> void transform_packed(const vok_dft_node& top, Direction dire
     const EngineOf<R>& engine = engine_of<R>(top);
     const R scale = scale_of<R>(top, direction);
     if (goes_singly<R>(top, direction, count)) return engine.single_block->run(direction, scale, x, y, count);
-    const Team team{top.hooks};
+    const TransformTeam team{top.hooks};
     const LineSet set(replaced_axes_of(top, count), 0);
     if (engine.real_single)
         return each_single_line<R>(
             top, team, set, engine.real_single->packed_room(), x, y,
-            [&](Team own, auto... lines) { engine.real_single->run_packed(own, direction, scale, lines...); });
+            [&](TransformTeam own, auto... lines) { engine.real_single->run_packed(own, direction, scale, lines...); });
     transform_real_groups<R>(top, set, direction, x, y);
 }
 

@@ -124,7 +124,7 @@ template <class P, class T, class Move> void each_point(i64 n, const SpacedLines
 
 template <class R, class From, class To>
 i64 groups_at_once(i64 n, i64 lanes, i64 room, const SpacedLines<From>& from, const SpacedLines<To>& to, i64 count,
-                   Team team)
+                   TransformTeam team)
 {
     if (count <= lanes) return 1;
     const i64 bytes = room * i64(sizeof(R)), fitting = stack_bytes / bytes, band = band_lines<From> / lanes;
@@ -205,7 +205,8 @@ template <class R> void Turns<R>::apply(const Plan<R>& plan, Direction direction
     });
 }
 
-template <class R> i64 LineSweep<R>::width(const Complexes& from, const Complexes& to, i64 lines, Team team) const
+template <class R>
+i64 LineSweep<R>::width(const Complexes& from, const Complexes& to, i64 lines, TransformTeam team) const
 {
     return groups_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to, lines, team) * plan.lanes();
 }
@@ -224,7 +225,8 @@ void LineSweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i6
     groups.store(plan.length(), plan.order(direction), scale, to.from(first), count);
 }
 
-template <class R> void LineSweep<R>::run(Team team, const Complexes& from, const Complexes& to, i64 lines) const
+template <class R>
+void LineSweep<R>::run(TransformTeam team, const Complexes& from, const Complexes& to, i64 lines) const
 {
     const i64 at_once = width(from, to, lines, team);
     team.share(ceil_div(lines, at_once), at_once * plan.length(), [&](i64 first, i64 last) {
@@ -242,7 +244,7 @@ LINES(float, Complex<float>)
 LINES(double, double)
 LINES(double, Complex<double>)
 #define AT_ONCE(R, From, To) \
-    template i64 groups_at_once<R>(i64, i64, i64, const SpacedLines<From>&, const SpacedLines<To>&, i64, Team);
+    template i64 groups_at_once<R>(i64, i64, i64, const SpacedLines<From>&, const SpacedLines<To>&, i64, TransformTeam);
 AT_ONCE(float, float, float)
 AT_ONCE(float, float, Complex<float>)
 AT_ONCE(float, Complex<float>, float)

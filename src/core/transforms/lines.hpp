@@ -34,7 +34,7 @@ template <class R> struct Groups {
 // of the team's threads has some.
 template <class R, class From, class To>
 i64 groups_at_once(i64 n, i64 lanes, i64 room, const SpacedLines<From>& from, const SpacedLines<To>& to, i64 count,
-                   Team team);
+                   TransformTeam team);
 
 // What comes between the two sweeps of a long transform: point k of line j is multiplied by the power j * k of
 // the whole length's root of unity.
@@ -60,14 +60,14 @@ template <class R> struct LineSweep {
     const Turns<R>* turns = nullptr;
 
     // How many of these lines to take at once, and the workspace for them.
-    i64 width(const Complexes& from, const Complexes& to, i64 lines, Team team) const;
+    i64 width(const Complexes& from, const Complexes& to, i64 lines, TransformTeam team) const;
     i64 room(i64 width) const;
 
     // Transforms `count` lines from `first` on, no more than the workspace has room for.
     void run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const;
 
     // Transforms any number of lines.
-    void run(Team team, const Complexes& from, const Complexes& to, i64 lines) const;
+    void run(TransformTeam team, const Complexes& from, const Complexes& to, i64 lines) const;
 };
 
 }  // namespace vok::core::fft

@@ -14,7 +14,7 @@ namespace vok::core::fft {
 constexpr i64 least_points = 1 << 14;
 
 // Without hooks it is the calling thread alone.
-struct Team {
+struct TransformTeam {
     const vok_dft_thread_hooks* hooks = nullptr;
 
     i64 threads() const { return hooks && hooks->run && hooks->get_max_threads ? hooks->get_max_threads() : 1; }

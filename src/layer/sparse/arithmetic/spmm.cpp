@@ -39,7 +39,7 @@ i32 csr__g_n_spmm_compute_nnz(I rows, I cols, I a_base, const T*, const I* a_col
 {
     const Factors<I> factors{rows, cols, {a_starts, a_ends, a_columns, a_base}, {b_starts, b_ends, b_columns, b_base}};
     if (!have_their_bases(factors)) return VOK_SPARSE_INVALID_VALUE;
-    const Team<I> team(estimate_terms(factors, 1), threads, workspace);
+    const ProductTeam<I> team(estimate_terms(factors, 1), threads, workspace);
     return count_rows(factors, team, c_base, c_starts, nullptr) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
 }
 
@@ -59,7 +59,7 @@ i32 bsr__g_n_spmm_finalize(I rows, I cols, I a_base, const T* a_values, const I*
     const SumRow<I> sum = sum_row;
 
     const i64 entries = c_starts[rows] - c_base;
-    const Team<I> team(std::max(entries, estimate_terms(factors, block_size)), threads, workspace);
+    const ProductTeam<I> team(std::max(entries, estimate_terms(factors, block_size)), threads, workspace);
     const bool balanced = rows >= balanced_from_rows && entries / rows >= balanced_from_entries;
     const bool has_columns =
         values_only && (request == VOK_SPARSE_WHOLE_PRODUCT || request == VOK_SPARSE_FINALIZE_PRODUCT);

@@ -37,7 +37,8 @@ template <class X> void allocate_if_null(X*& slot, i64 count)
 }
 
 // Counts the rows unless their starts are there, and returns the cuts that their work calls for, if any.
-template <class I> Cuts ensure_starts(const Factors<I>& factors, const Team<I>& team, bool fills, i64 base, I*& starts)
+template <class I>
+Cuts ensure_starts(const Factors<I>& factors, const ProductTeam<I>& team, bool fills, i64 base, I*& starts)
 {
     if (starts) return {};
     const i64 rows = factors.rows;
@@ -53,7 +54,7 @@ void run_stages(i32 request, const Factors<I>& factors, const FactorValues<T, I>
                 bool has_columns, const Slots<T, I>& c)
 {
     const i64 block = values.left.order, numbers = block * block;
-    Team<I> team(estimate_terms(factors, block), vok_serv_get_max_threads(), nullptr);
+    ProductTeam<I> team(estimate_terms(factors, block), vok_serv_get_max_threads(), nullptr);
     Array<I> markers(size_t(team.runners * (factors.widest() + 1)));
     team.markers = markers.data();
     const Cuts cuts = ensure_starts(factors, team, request != VOK_SPARSE_COUNT_ROWS, c.base, c.starts);
