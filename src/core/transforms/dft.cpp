@@ -365,7 +365,7 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
             EngineOf<R>& engine = install_engine<R>(*node, lines, real && node == top);
             node->hooks = top->hooks;
             if (node != &first_dimension(*top, real)) continue;
-            if (Blocks<R>::suits(*node, real, lanes))
+            if (BlockBatch<R>::suits(*node, real, lanes))
                 engine.blocks.emplace(*node, real, lanes);
             else if (SingleBlock<R>::suits(*node, real, lanes))
                 engine.single_block.emplace(*node, real);

@@ -52,7 +52,7 @@ i32 bsr__g_n_spmm_finalize(I rows, I cols, I a_base, const T* a_values, const I*
     const Factors<I> factors{rows, cols, {a_starts, a_ends, a_columns, a_base}, {b_starts, b_ends, b_columns, b_base}};
     const FactorValues<T, I> values{{a_values, block_size, a_by_columns != 0},
                                     {b_values, block_size, b_by_columns != 0}};
-    const Blocks<T> sums{c_values, block_size, a_by_columns && b_by_columns};
+    const BlockValues<T> sums{c_values, block_size, a_by_columns && b_by_columns};
     const auto sum_row = [&](const RowProduct<I>& product, const Row<I>& result, i64 position, i64) {
         product.template sum<T>(values, result, sums.from(position), nullptr);
     };

@@ -9,7 +9,7 @@
 
 namespace vok::sparse {
 
-using core::sparse::Blocks, core::sparse::Factors, core::sparse::FactorValues, core::sparse::ProductMemory,
+using core::sparse::BlockValues, core::sparse::Factors, core::sparse::FactorValues, core::sparse::ProductMemory,
     core::sparse::Row, core::sparse::RowProduct;
 
 constexpr bool wants_values(i32 request)

@@ -73,7 +73,7 @@ void run_stages(i32 request, const Factors<I>& factors, const FactorValues<T, I>
     allocate_if_null(c.values, count_of(entries, numbers));
     const i64 scratch_length = factors.middle ? factors.inner * numbers : 0;
     Array<T> scratch(size_t(team.runners * scratch_length));
-    const Blocks<T> sums{c.values, block, by_columns};
+    const BlockValues<T> sums{c.values, block, by_columns};
     const auto sum_row = [&](const RowProduct<I>& product, const Row<I>& result, i64 position, i64 runner) {
         product.sum(values, result, sums.from(position), scratch.data() + runner * scratch_length);
     };

@@ -1,4 +1,4 @@
-#include "core/transforms/blocks.hpp"
+#include "core/transforms/block_batch.hpp"
 
 #include "common/scalar.hpp"
 #include "core/transforms/axes.hpp"
@@ -45,7 +45,7 @@ BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*str
     for (size_t row = 0; row < starts.size(); ++row) adjoining &= starts[row] == i64(row) * this->length;
 }
 
-template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
+template <class R> bool BlockBatch<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
 {
     if (!next_dimension(top) || top.count < lanes / 2) return false;
     // The blocks of all lanes together stay in the second cache.
@@ -65,7 +65,7 @@ template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64
 }
 
 template <class R>
-Blocks<R>::Blocks(const vok_dft_node& top, bool real, i64 lanes)
+BlockBatch<R>::BlockBatch(const vok_dft_node& top, bool real, i64 lanes)
     : lanes_(lanes),
       in_(top, kept_points(top, false), &vok_dft_node::in_stride, top.in_distance, true),
       out_(top, kept_points(top, real), &vok_dft_node::out_stride, top.out_distance, true)
@@ -75,7 +75,9 @@ Blocks<R>::Blocks(const vok_dft_node& top, bool real, i64 lanes)
     real ? void(real_plan_.emplace(lengths, lanes)) : void(plan_.emplace(1, lengths, lanes));
 }
 
-template <class R> template <class From, class To> const i64* Blocks<R>::transform(Direction direction, R* points) const
+template <class R>
+template <class From, class To>
+const i64* BlockBatch<R>::transform(Direction direction, R* points) const
 {
     if constexpr (std::is_same_v<From, To>) {
         plan_->run(points);
@@ -91,7 +93,7 @@ template <class R> template <class From, class To> const i64* Blocks<R>::transfo
 
 template <class R>
 template <class From, class To>
-void Blocks<R>::run(TransformTeam team, Direction direction, R scale, From* x, To* y, i64 count) const
+void BlockBatch<R>::run(TransformTeam team, Direction direction, R scale, From* x, To* y, i64 count) const
 {
     const bool forward = direction == Direction::forward;
     const bool replaced = std::is_same_v<From, To> && static_cast<const void*>(x) == y;
@@ -114,9 +116,9 @@ void Blocks<R>::run(TransformTeam team, Direction direction, R scale, From* x, T
     });
 }
 
-#define RUN(R, From, To) template void Blocks<R>::run(TransformTeam, Direction, R, From*, To*, i64) const;
-#define BLOCKS(R)             \
-    template class Blocks<R>; \
+#define RUN(R, From, To) template void BlockBatch<R>::run(TransformTeam, Direction, R, From*, To*, i64) const;
+#define BLOCKS(R)                 \
+    template class BlockBatch<R>; \
     RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R)
 BLOCKS(float)
 BLOCKS(double)

@@ -29,12 +29,12 @@ struct BlockRows {
     template <class T> SpacedLines<T> lines(T* x, size_t row) const { return {x + starts[row], step, distance}; }
 };
 
-template <class R> class Blocks {
+template <class R> class BlockBatch {
 public:
     // Whether they are small enough, and lie so that the lanes are quickly filled.
     static bool suits(const vok_dft_node& top, bool real, i64 lanes);
 
-    Blocks(const vok_dft_node& top, bool real, i64 lanes);
+    BlockBatch(const vok_dft_node& top, bool real, i64 lanes);
 
     // From and To are real or complex. What is replaced by values of the same type lies as the input does.
     template <class From, class To>
