@@ -106,12 +106,12 @@ void BlockBatch<R>::run(TransformTeam team, Direction direction, R scale, From* 
         for (i64 block = first * lanes_; block < std::min(last * lanes_, count); block += lanes_) {
             const i64 taken = std::min(lanes_, count - block);
             for (size_t row = 0; row < from.starts.size(); ++row)
-                Groups<R>{points + start + i64(row) * row_size, lanes_}.load(from.length,
-                                                                             from.lines(x, row).from(block), taken);
+                LaneGroups<R>{points + start + i64(row) * row_size, lanes_}.load(from.length,
+                                                                                 from.lines(x, row).from(block), taken);
             const i64* const order = transform<From, To>(direction, points);
             for (size_t row = 0; row < to.starts.size(); ++row)
-                Groups<R>{points, lanes_}.store(to.length, order + i64(row) * to.length, scale,
-                                                to.lines(y, row).from(block), taken);
+                LaneGroups<R>{points, lanes_}.store(to.length, order + i64(row) * to.length, scale,
+                                                    to.lines(y, row).from(block), taken);
         }
     });
 }

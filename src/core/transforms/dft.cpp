@@ -143,15 +143,15 @@ void transform_real_groups(const vok_dft_node& top, const LineSet& set, Directio
                 if (!forward && run_short_backward(plan, scale, from, to, count)) return;
             // One Vector on, all values of a packed spectrum but the first stand where their points have them.
             const i64 shift = packed && !forward ? lanes : 0;
-            Groups<R>{workspace + shift, lanes, room}.load(forward ? n : spectrum, from, count);
+            LaneGroups<R>{workspace + shift, lanes, room}.load(forward ? n : spectrum, from, count);
             for (i64 line = 0; line < count; line += lanes) {
                 R* const points = workspace + line / lanes * room;
                 if (shift) std::copy_n(points + shift, lanes, points);
                 forward ? plan.forward(points) : plan.backward(points);
             }
             const i64* const order = packed ? plan.packed_order() : plan.point_order();
-            Groups<R>{workspace, lanes, room}.store(forward ? spectrum : n, forward ? order : plan.value_order(), scale,
-                                                    to, count);
+            LaneGroups<R>{workspace, lanes, room}.store(forward ? spectrum : n, forward ? order : plan.value_order(),
+                                                        scale, to, count);
         });
 }
 

@@ -136,7 +136,7 @@ i64 groups_at_once(i64 n, i64 lanes, i64 room, const SpacedLines<From>& from, co
     return std::max<i64>(1, std::min(most, count / lanes / team.threads()));
 }
 
-template <class R> template <class T> void Groups<R>::load(i64 n, const SpacedLines<T>& lines, i64 count) const
+template <class R> template <class T> void LaneGroups<R>::load(i64 n, const SpacedLines<T>& lines, i64 count) const
 {
     with_points(lanes, points, [=, room = room]<class P>(P* x) {
         auto* registers = reinterpret_cast<Register<P, T>*>(x);
@@ -153,7 +153,7 @@ template <class R> template <class T> void Groups<R>::load(i64 n, const SpacedLi
 
 template <class R>
 template <class T>
-void Groups<R>::store(i64 n, const i64* order, R scale, const SpacedLines<T>& lines, i64 count) const
+void LaneGroups<R>::store(i64 n, const i64* order, R scale, const SpacedLines<T>& lines, i64 count) const
 {
     with_points(lanes, points, [=, room = room]<class P>(const P* x) {
         auto* registers = reinterpret_cast<const Register<P, T>*>(x);
@@ -217,7 +217,7 @@ template <class R>
 void LineSweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const
 {
     if (!turns && run_short_lines(plan, direction, scale, from.from(first), to.from(first), count)) return;
-    const Groups<R> groups{workspace, plan.lanes(), plan.room()};
+    const LaneGroups<R> groups{workspace, plan.lanes(), plan.room()};
     groups.load(plan.length(), from.from(first), count);
     plan.run(workspace, ceil_div(count, groups.lanes));
     for (i64 line = 0; turns && line < count; line += groups.lanes, workspace += groups.room)
@@ -236,9 +236,9 @@ void LineSweep<R>::run(TransformTeam team, const Complexes& from, const Complexe
     });
 }
 
-#define LINES(R, T)                                                       \
-    template void Groups<R>::load(i64, const SpacedLines<T>&, i64) const; \
-    template void Groups<R>::store(i64, const i64*, R, const SpacedLines<T>&, i64) const;
+#define LINES(R, T)                                                           \
+    template void LaneGroups<R>::load(i64, const SpacedLines<T>&, i64) const; \
+    template void LaneGroups<R>::store(i64, const i64*, R, const SpacedLines<T>&, i64) const;
 LINES(float, float)
 LINES(float, Complex<float>)
 LINES(double, double)

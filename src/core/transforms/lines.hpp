@@ -19,7 +19,7 @@ template <class T> struct SpacedLines {
 
 // Up to `lanes` lines side by side in an array of Points (lanes.hpp), or several such groups, each `room` values
 // behind the other.
-template <class R> struct Groups {
+template <class R> struct LaneGroups {
     R* points;
     i64 lanes, room = 0;
 

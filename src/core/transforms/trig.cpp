@@ -47,14 +47,14 @@ private:
         const i64 lanes = plan_.lanes(), first = sine, values = sine ? n_ - 1 : n_ + 1;
         const R sign = sine ? -1 : 1;
         f.x += first * f.step;
-        Groups<R>{workspace + first * lanes, lanes}.load(values, f, count);
+        LaneGroups<R>{workspace + first * lanes, lanes}.load(values, f, count);
         with_points(lanes, workspace, [=, n = n_]<class P>(P* points) {
             auto* const x = reinterpret_cast<typename P::Vector*>(points);
             if (sine) x[0] = x[n] = P{}.re;
             for (i64 j = 1; j < n; ++j) x[2 * n - j] = x[j] * sign;
         });
         plan_.forward(workspace);
-        Groups<R>{workspace, lanes}.store(values, &from_spectrum_[first], sign * scale, f, count);
+        LaneGroups<R>{workspace, lanes}.store(values, &from_spectrum_[first], sign * scale, f, count);
     }
 
     // With the even values in order and the odd ones behind them in reverse, n values are a period.
@@ -66,7 +66,7 @@ private:
     {
         const i64 lanes = plan_.lanes(), n = n_;
         R* const given = workspace + plan_.room();
-        Groups<R>{given, lanes}.load(n, f, count);
+        LaneGroups<R>{given, lanes}.load(n, f, count);
         with_points(lanes, workspace, [=, this]<class P>(P* x) {
             const auto* const values = reinterpret_cast<const typename P::Vector*>(given);
             if (forward) {
@@ -76,7 +76,7 @@ private:
                 for (i64 i = 0; i < n; ++i) reinterpret_cast<typename P::Vector*>(x)[folded(i)] = values[i];
             }
         });
-        const Groups<R> result{workspace, lanes};
+        const LaneGroups<R> result{workspace, lanes};
         if (forward) {
             plan_.backward(workspace);
             return result.store(n, from_values_.data(), R(1) / R(n), f, count);
