@@ -215,11 +215,6 @@ Mask solve_lines(const Fold& line, Singular rule, Mask pinned, Eliminated* rows,
 // `count` lines, n points each; lanes without a line are 0.
 template <class T> void load(i64 n, const T* x, i64 step, i64 distance, i64 count, Values* values)
 {
-    if (count == width && distance == 1) {
-        for (i64 k = 0; k < n; ++k)
-            for (i64 line = 0; line < width; ++line) values[k][line] = double(x[k * step + line]);
-        return;
-    }
     for (i64 k = 0; k < n; ++k) {
         values[k] = Values{};
         for (i64 line = 0; line < count; ++line) values[k][line] = double(x[k * step + line * distance]);
@@ -228,11 +223,6 @@ template <class T> void load(i64 n, const T* x, i64 step, i64 distance, i64 coun
 
 template <class T> void store(i64 n, const Values* values, T* x, i64 step, i64 distance, i64 count)
 {
-    if (count == width && distance == 1) {
-        for (i64 k = 0; k < n; ++k)
-            for (i64 line = 0; line < width; ++line) x[k * step + line] = T(values[k][line]);
-        return;
-    }
     for (i64 k = 0; k < n; ++k)
         for (i64 line = 0; line < count; ++line) x[k * step + line * distance] = T(values[k][line]);
 }
