@@ -8,9 +8,6 @@ namespace vok::sparse {
 
 namespace {
 
-// Results with at least so many rows, of so many entries on average, are divided by their entries.
-constexpr i64 balanced_from_rows = 101, balanced_from_entries = 151;
-
 template <class I> i32 csr__g_n_spmm_set_workspace_len(I requested_threads, I cols, I, i64* length, I* threads)
 {
     *threads = std::clamp<I>(requested_threads, 1, vok_serv_get_max_threads());
@@ -60,11 +57,10 @@ i32 bsr__g_n_spmm_finalize(I rows, I cols, I a_base, const T* a_values, const I*
 
     const i64 entries = c_starts[rows] - c_base;
     const ProductTeam<I> team(std::max(entries, estimate_terms(factors, block_size)), threads, workspace);
-    const bool balanced = rows >= balanced_from_rows && entries / rows >= balanced_from_entries;
     const bool has_columns =
         values_only && (request == VOK_SPARSE_WHOLE_PRODUCT || request == VOK_SPARSE_FINALIZE_PRODUCT);
-    fill_rows(factors, team, balanced ? cut_by_work(rows, c_starts, team.pieces) : Cuts(),
-              {c_base, c_starts, c_columns, !has_columns}, wants_values(request) ? &sum : nullptr);
+    fill_rows(factors, team, cut_by_work(rows, c_starts, team.pieces), {c_base, c_starts, c_columns, !has_columns},
+              wants_values(request) ? &sum : nullptr);
     return VOK_SPARSE_SUCCESS;
 }
 

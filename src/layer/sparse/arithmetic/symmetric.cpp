@@ -8,9 +8,6 @@ namespace vok::sparse {
 
 namespace {
 
-// Rows of so many terms on average are divided by their terms.
-constexpr i64 balanced_from_terms = 1001;
-
 template <class T, class I> struct Slots {
     i64 base;
     T*& values;
@@ -36,7 +33,7 @@ template <class X> void allocate_if_null(X*& slot, i64 count)
     if (!slot) throw std::bad_alloc();
 }
 
-// Counts the rows unless their starts are there, and returns the cuts that their work calls for, if any.
+// Counts the rows unless their starts are there, and returns cuts by their work, which is known then.
 template <class I>
 Cuts ensure_starts(const Factors<I>& factors, const ProductTeam<I>& team, bool fills, i64 base, I*& starts)
 {
@@ -45,8 +42,7 @@ Cuts ensure_starts(const Factors<I>& factors, const ProductTeam<I>& team, bool f
     allocate_if_null(starts, rows + 1);
     Array<i64> work(fills && team.pieces > 1 ? size_t(rows) + 1 : 0);
     if (!count_rows(factors, team, base, starts, work.empty() ? nullptr : work.data())) throw std::bad_alloc();
-    const bool balanced = !work.empty() && work.back() >= balanced_from_terms * rows;
-    return balanced ? cut_by_work(rows, work.data(), team.pieces) : Cuts();
+    return work.empty() ? Cuts() : cut_by_work(rows, work.data(), team.pieces);
 }
 
 template <class T, class I>
