@@ -9,12 +9,8 @@ namespace vok::core::fft {
 namespace {
 
 // Complex rows of adjoining values that are multiples of the lanes fill these by themselves. Larger blocks of them only
-// go side by side where they use more than half of all lanes.
+// go side by side where they use clearly more than half of all lanes.
 constexpr double least_filled = 0.6;
-
-// Interleaved blocks are quickly loaded, so that this only goes for those of more points that have a larger prime
-// factor: their steps are nearly all arithmetic.
-constexpr i64 light_points = 256, light_factor = 11;
 
 }  // namespace
 
@@ -51,14 +47,11 @@ template <class R> bool BlockBatch<R>::suits(const vok_dft_node& top, bool real,
     // The blocks of all lanes together stay in the second cache.
     const i64 most_points = second_cache_bytes / (2 * lanes * i64(sizeof(R)));
     i64 points = 1;
-    bool heavy = false;
     for (const vok_dft_node* node = &top; node; node = next_dimension(*node)) {
         if (node->length > most_points / points || has_large_factor(node->length)) return false;
         points *= node->length;
-        heavy |= has_large_factor(node->length, light_factor);
     }
-    const bool adjoining = top.in_stride == 1 && top.out_stride == 1;
-    const bool rows_fill = !real && top.length % lanes == 0 && (adjoining || (heavy && points > light_points));
+    const bool rows_fill = !real && top.length % lanes == 0 && top.in_stride == 1 && top.out_stride == 1;
     const double filled = double(top.count) / double(round_up(top.count, lanes));
     if (rows_fill && points > lanes * lanes && filled < least_filled) return false;
     return (top.in_stride == 1 || top.in_distance == 1) && (top.out_stride == 1 || top.out_distance == 1);
