@@ -72,13 +72,10 @@ template <class T> struct QrBlocks {
 
 // With few rows, nearly all work is in the columns behind the reflectors. These columns take all reflectors at once.
 constexpr i64 most_flat_rows = 64, least_flat_work = 2000;
-// One real row needs no reflector, and two have a single one. In double precision that pays only on several threads.
-template <class T> constexpr i64 two_rows_flat_from = std::is_same_v<T, float> ? 500 : 250'000;
 
 template <class T> bool is_flat(i64 m, i64 n)
 {
-    if (!is_complex<T> && m <= 2) return m == 2 && n >= two_rows_flat_from<T>;
-    return m >= 1 && m <= most_flat_rows && n >= 4 * m && m * m * n >= least_flat_work;
+    return m >= 2 && m <= most_flat_rows && n >= 4 * m && m * m * n >= least_flat_work;
 }
 
 template <class T> void factor_flat(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
