@@ -17,7 +17,7 @@ namespace vok::lapack {
 template <class T> constexpr i64 geqrf_threaded_from = std::is_same_v<T, float> ? 350 : 250;
 constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
 
-// The columns of a panel. Wide ones suit the kernels, narrow ones keep all threads at work.
+// The columns of a panel, as in getrf.hpp.
 constexpr i64 geqrf_nb(i64 m, i64 n) { return std::clamp<i64>(std::min(m, n) / 512 * 8, 32, 96); }
 
 // One panel with m >= n: R, V and tau as from geqrf, and the triangular factor T of Q.
