@@ -1,6 +1,7 @@
-// QR factorization of tall, narrow matrices, and the product with its Q. The rows are cut into parts that are
-// factored side by side, each in blocks of rows that stay in the cache; then the triangles that the parts leave
-// are stacked and factored once more.
+// QR factorization of tall, narrow matrices, and the product with its Q: the exported getsqr and gemtsqr, which nothing
+// else here calls. The rows are cut into parts that are factored side by side; then the triangles that the parts leave
+// are stacked and factored once more. A part that is larger than the cache is a chain of blocks, each factored with the
+// triangle before it. With up to 30 columns there are none: each block is a part of its own then.
 #pragma once
 
 #include <vok/core_lapack.h>
