@@ -8,6 +8,10 @@ namespace vok::sparse {
 
 namespace {
 
+// Rows of more terms than this on average are shared by their terms. Those of lighter ones say less about the time than
+// the number of rows does.
+constexpr i64 most_terms_of_light_row = 1000;
+
 template <class T, class I> struct Slots {
     i64 base;
     T*& values;
@@ -33,7 +37,7 @@ template <class X> void allocate_if_null(X*& slot, i64 count)
     if (!slot) throw std::bad_alloc();
 }
 
-// Counts the rows unless their starts are there, and returns cuts by their work, which is known then.
+// Counts the rows unless their starts are there, and returns the cuts that their work calls for, if any.
 template <class I>
 Cuts ensure_starts(const Factors<I>& factors, const ProductTeam<I>& team, bool fills, i64 base, I*& starts)
 {
@@ -42,7 +46,8 @@ Cuts ensure_starts(const Factors<I>& factors, const ProductTeam<I>& team, bool f
     allocate_if_null(starts, rows + 1);
     Array<i64> work(fills && team.pieces > 1 ? size_t(rows) + 1 : 0);
     if (!count_rows(factors, team, base, starts, work.empty() ? nullptr : work.data())) throw std::bad_alloc();
-    return work.empty() ? Cuts() : cut_by_work(rows, work.data(), team.pieces);
+    const bool heavy = !work.empty() && work.back() > most_terms_of_light_row * rows;
+    return heavy ? cut_by_work(rows, work.data(), team.pieces) : Cuts();
 }
 
 template <class T, class I>
