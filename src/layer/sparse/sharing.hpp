@@ -3,7 +3,7 @@
 
 #include "common/function_ref.hpp"
 #include "core/sparse/record_views.hpp"
-#include "layer/parallel/crew.hpp"
+#include "layer/parallel/runner.hpp"
 #include "layer/spblas/drivers.hpp"
 
 namespace vok::sparse {
@@ -65,8 +65,7 @@ template <class View, class T> void multiply_shared(const View& a, const Operand
         share_product<T>(
             lines_of(a, panel.n, work.total()), [&](i64 line) { return work.before(line); }, multiply, panel, dot);
     };
-    const i64 threads = to.n > 1 && lines_of(a, to.n, work.total()).pieces() > 1 ? threads_to_cut_for() : 1;
-    spblas::multiply_panels(a, to, threads, share_rows, share_lines);
+    spblas::multiply_panels(a, to, share_rows, share_lines);
 }
 
 // The product with a handle that nothing was prepared for: on threads where the stored lines are rows of the result.
