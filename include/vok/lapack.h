@@ -8,12 +8,13 @@
  *
  *   gesv     getrf, xgetrs
  *   syev     sytrd, laed0 and ormqr, or hetrd, laed0 and unmqr; for the eigenvalues alone sytrd and xsterf
- *   geev     xgees, and xtrevc with B and the vectors of xgees in vr; real types only
+ *   geev     xgees, and xtrevc with B and the vectors of xgees in vr; for complex types gghrd and hgeqz with the unit
+ *            matrix for b, which give the eigenvalues alpha / beta alone
  *   gesdd    xgesvd
  *
  * examples/eigenvectors.cpp shows the way of syev. It is the same for complex types, but there laed0 has no icompq, and
- * rwork has 2 n (n + 2) numbers. From the upper triangle, take ormql for ormqr, with a from its second column on and all
- * of c.
+ * rwork has 2 n (n + 2) numbers. From the upper triangle, take ormql for ormqr, with a from its second column on and c
+ * from its first row on: it still gets n - 1 rows.
  *
  * Before geev, balance the matrix, or entries in mixed units leave eigenvalues that are wrong from the third digit on,
  * or from the first: take D^-1 A D, with powers of 2 in the diagonal matrix D that make each row about as large as its

@@ -7,7 +7,7 @@ namespace vok::test {
 namespace {
 
 // A tridiagonal matrix of several blocks, with the eigenvalues of each.
-template <class R> struct Blocks {
+template <class R> struct SplitMatrix {
     std::vector<R> d, e, w;
     std::vector<i64> iblock, isplit;
 
@@ -26,7 +26,7 @@ template <class R> struct Blocks {
 };
 
 // Copies of one small matrix, held together by next to nothing: each eigenvalue comes `copies` times.
-template <class R> void append_clusters(Blocks<R>& blocks, i64 copies)
+template <class R> void append_clusters(SplitMatrix<R>& blocks, i64 copies)
 {
     std::vector<R> d, e;
     for (i64 copy = 0; copy < copies; ++copy)
@@ -42,7 +42,7 @@ template <class T> class Stein : public testing::Test {
 protected:
     using R = Real<T>;
 
-    void check(const Blocks<R>& t)
+    void check(const SplitMatrix<R>& t)
     {
         const i64 n = t.n(), ldz = n + 1;
         std::vector<T> z(size_t(ldz * n), nan_value<T>());
@@ -84,7 +84,7 @@ TYPED_TEST_SUITE(Stein, ValueTypes);
 TYPED_TEST(Stein, FindsOrthogonalVectors)
 {
     using R = Real<TypeParam>;
-    Blocks<R> blocks;
+    SplitMatrix<R> blocks;
     blocks.append({R(3)}, {});
     append_clusters(blocks, 8);
     blocks.append({R(1), R(2)}, {R(1)});
@@ -111,7 +111,7 @@ TYPED_TEST(Stein, GradedMatricesHaveOrthogonalVectors)
             d[i] *= size;
             if (i < e.size()) e[i] *= size;
         }
-        Blocks<R> blocks;
+        SplitMatrix<R> blocks;
         blocks.append(d, e);
         this->check(blocks);
     }
@@ -122,7 +122,7 @@ TYPED_TEST(Stein, ThreadsDoNotChangeTheResult)
 {
     using T = TypeParam;
     using R = Real<T>;
-    Blocks<R> blocks;
+    SplitMatrix<R> blocks;
     blocks.append(random_values<R>(150), random_values<R>(149, 2));
     const i64 n = blocks.n();
     std::vector<T> z[2];

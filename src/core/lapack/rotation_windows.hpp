@@ -19,20 +19,20 @@ constexpr bool rotation_windows_pay(i64 length, i64 k) { return k >= 96 && lengt
 constexpr i64 most_sequences_in_window = 192;
 
 // Lines of a matrix: its rows or its columns, of which each has `length` elements.
-template <class T> struct Lines {
+template <class T> struct RotatedLines {
     bool rows;
     i64 length;
     T* first;
     i64 ld;
 
-    Lines from(i64 line) const { return {rows, length, first + line * (rows ? 1 : ld), ld}; }
+    RotatedLines from(i64 line) const { return {rows, length, first + line * (rows ? 1 : ld), ld}; }
 
-    void copy(i64 count, const Lines& source) const
+    void copy(i64 count, const RotatedLines& source) const
     {
         lacpy('A', rows ? count : length, rows ? length : count, source.first, source.ld, first, ld);
     }
     // Line j := beta * line j + the sum of u(i, j) * line i of the source.
-    void combine(i64 count, T beta, const Lines& source, i64 sources, const T* u, i64 ldu) const
+    void combine(i64 count, T beta, const RotatedLines& source, i64 sources, const T* u, i64 ldu) const
     {
         if (rows)
             gemm('T', 'N', count, length, sources, T(1), u, ldu, source.first, source.ld, beta, first, ld);
@@ -85,10 +85,10 @@ public:
         }
     }
 
-    void apply(const T* blocks, const Lines<T>& a, T* room) const
+    void apply(const T* blocks, const RotatedLines<T>& a, T* room) const
     {
         const i64 ld = a.rows ? carried_ : a.length;
-        Lines<T> carry{a.rows, a.length, room, ld}, spare{a.rows, a.length, room + carried_ * a.length, ld};
+        RotatedLines<T> carry{a.rows, a.length, room, ld}, spare{a.rows, a.length, room + carried_ * a.length, ld};
         carry.copy(carried_, a.from(place(n_, 0, carried_)));
         for (i64 window = 0; window < count(); ++window) {
             const i64 order = order_of(window), fresh = order - carried_;
@@ -96,8 +96,8 @@ public:
             const i64 from_carry = place(order, 0, carried_), from_fresh = place(order, carried_, fresh);
             const T* const to_finished = u + place(order, 0, fresh) * ldu_;
             const T* const to_carry = u + place(order, fresh, carried_) * ldu_;
-            const Lines<T> incoming = a.from(place(n_, window * k_ + carried_, fresh));
-            const Lines<T> finished = a.from(place(n_, window * k_, fresh));
+            const RotatedLines<T> incoming = a.from(place(n_, window * k_ + carried_, fresh));
+            const RotatedLines<T> finished = a.from(place(n_, window * k_, fresh));
 
             finished.copy(fresh, incoming);
             finished.combine(fresh, forward_, to_finished + from_fresh, ldu_);

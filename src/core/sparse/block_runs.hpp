@@ -38,7 +38,7 @@ template <class T> [[gnu::always_inline]] inline void prefetch_block(const T* bl
 // The last pack ends with the columns, and may overlap the one before it. The order of a block's numbers, X (`from`)
 // and Y (`into`) are passed beside the product, so that a caller can give constants without copying all of it.
 template <class T, class I, int fixed, int rows, int width, int count> class RunTile {
-    using Numbers = Pack<T, width>;
+    using Numbers = RegisterPack<T, width>;
 
 public:
     RunTile(const BlockProduct<T, I>& to, bool by_columns, i64 top, i64 column, i64 columns)

@@ -5,7 +5,7 @@
 #include <bit>
 #include <limits>
 
-#include "core/sparse/packs.hpp"
+#include "core/sparse/register_packs.hpp"
 #include "core/sparse/views.hpp"
 
 namespace vok::core::sparse {
@@ -86,7 +86,7 @@ public:
 
     void add_to(T* y, T factor, bool blocks_conjugated) const
     {
-        Pack<T, width> sum, result;
+        RegisterPack<T, width> sum, result;
         first_.total(blocks_conjugated, sum);
         if constexpr (is_complex<T>) sum.conjugate(blocks_conjugated);
         result.load(y);

@@ -12,7 +12,7 @@ template <class T> constexpr i64 diagonal_strip = 131072 / sizeof(T);
 // y[i] += factor values[i] x[i] for one pack.
 template <int width, class T> void add_pack_of_products(T factor, const T* values, bool conjugated, const T* x, T* y)
 {
-    Pack<T, width> left, right, products, result;
+    RegisterPack<T, width> left, right, products, result;
     left.load(values);
     if constexpr (is_complex<T>) left.conjugate(conjugated);
     right.load(x);

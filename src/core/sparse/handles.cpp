@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "core/sparse/announce.hpp"
-#include "core/sparse/pack.hpp"
+#include "core/sparse/record_lines.hpp"
 
 namespace vok::sparse {
 

@@ -49,7 +49,7 @@ template <Way way, bool triangle, int width, class View, class X, class Y, class
         if constexpr (triangle || way != Way::scatter)
             unrolled<width>([&](int c) {
                 unrolled<sums - 1>([&](int lane) { sum[0][c].add(sum[lane + 1][c]); });
-                Pack<T, 1> result;
+                RegisterPack<T, 1> result;
                 sum[0][c].updated(form.conjugate, alpha, beta, &y(row, column + c), result);
                 result.store(&y(row, column + c));
             });

@@ -1,7 +1,7 @@
 // From what a handle holds and a call asks for to what the kernels take.
 #pragma once
 
-#include "core/sparse/pack.hpp"
+#include "core/sparse/record_lines.hpp"
 #include "core/sparse/views.hpp"
 
 namespace vok::sparse {

@@ -2,8 +2,8 @@
 // that is asked for most, and the one that threads can share.
 #pragma once
 
-#include "core/sparse/packs.hpp"
 #include "core/sparse/product.hpp"
+#include "core/sparse/register_packs.hpp"
 
 namespace vok::core::sparse {
 
@@ -53,7 +53,7 @@ public:
     {
 #pragma GCC unroll 4
         for (int k = 0; k < count; ++k) {
-            Pack<T, width> b;
+            RegisterPack<T, width> b;
             b.load(b_row + place(k));
             sums_[k].add_product(value, b);
         }
@@ -67,12 +67,12 @@ public:
 
     void update(T alpha, T beta, T* c_row) const
     {
-        Pack<T, width> results[count];
+        RegisterPack<T, width> results[count];
 #pragma GCC unroll 4
         for (int k = 0; k < count; ++k) {
             results[k].add_product(alpha, sums_[k]);
             if (beta == T(0)) continue;
-            Pack<T, width> old;
+            RegisterPack<T, width> old;
             old.load(c_row + place(k));
             results[k].add_product(beta, old);
         }
@@ -84,7 +84,7 @@ private:
     i64 place(int k) const { return k > 0 && k == count - 1 ? last_ : k * width; }
 
     i64 last_;
-    Pack<T, width> sums_[count];
+    RegisterPack<T, width> sums_[count];
 };
 
 // The rows that one line of a view stands for: 1, or the order of its blocks.

@@ -77,13 +77,13 @@ public:
     i64 lines() const { return rows_ * axes_[0].length; }
 
     // The first row in the input and in the output.
-    template <class T> Lines<T> input(T* x) const { return {x, along_.in, axes_[0].in}; }
-    template <class T> Lines<T> output(T* y) const { return {y, along_.out, axes_[0].out}; }
+    template <class T> SpacedLines<T> input(T* x) const { return {x, along_.in, axes_[0].in}; }
+    template <class T> SpacedLines<T> output(T* y) const { return {y, along_.out, axes_[0].out}; }
 
     // Calls body(from, to, count, workspace) for groups of up to `width` neighbours. Each thread's share has a
     // workspace of its own from make_workspace().
     template <class From, class To, class Make, class Body>
-    void each_group(Team team, From* x, To* y, i64 width, const Make& make_workspace, const Body& body) const
+    void each_group(TransformTeam team, From* x, To* y, i64 width, const Make& make_workspace, const Body& body) const
     {
         const i64 neighbours = axes_[0].length;
         if (lines() == neighbours && neighbours <= width) {  // few short lines are over in the time of some divisions

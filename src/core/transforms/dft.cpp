@@ -83,39 +83,40 @@ bool lies_in_one_array(const vok_dft_node& top, i64 count)
 
 // Calls run(team, from, to, workspace) for each line of a set.
 template <class R, class From, class To, class Run>
-void each_single_line(const vok_dft_node& node, Team team, const LineSet& set, i64 room, From* x, To* y, const Run& run)
+void each_single_line(const vok_dft_node& node, TransformTeam team, const LineSet& set, i64 room, From* x, To* y,
+                      const Run& run)
 {
     const bool shared = node.length >= shared_from || set.lines() == 1;
     set.each_group(
-        shared ? Team{} : team, x, y, 1, [&] { return LineWorkspace<R>(engine_of<R>(node), room); },
-        [&](Lines<From> from, Lines<To> to, i64, Complex<R>* workspace) {
-            run(shared ? team : Team{}, from, to, workspace);
+        shared ? TransformTeam{} : team, x, y, 1, [&] { return LineWorkspace<R>(engine_of<R>(node), room); },
+        [&](SpacedLines<From> from, SpacedLines<To> to, i64, Complex<R>* workspace) {
+            run(shared ? team : TransformTeam{}, from, to, workspace);
         });
 }
 
 // Transforms complex lines along the node's dimension.
 template <class R>
-void transform_axis(const vok_dft_node& node, Team team, Direction direction, const LineSet& set, Complex<R>* x,
-                    Complex<R>* y)
+void transform_axis(const vok_dft_node& node, TransformTeam team, Direction direction, const LineSet& set,
+                    Complex<R>* x, Complex<R>* y)
 {
     const EngineOf<R>& engine = engine_of<R>(node);
     const R scale = scale_of<R>(node, direction);
     if (engine.single)
-        return each_single_line<R>(node, team, set, engine.single->room(), x, y, [&](Team own, auto... lines) {
+        return each_single_line<R>(node, team, set, engine.single->room(), x, y, [&](TransformTeam own, auto... lines) {
             engine.single->run(own, direction, scale, lines...);
         });
-    const Sweep<R> sweep{*engine.plan, direction, scale};
+    const LineSweep<R> sweep{*engine.plan, direction, scale};
     const i64 width = sweep.width(set.input(x), set.output(y), set.lines(), team);
     set.each_group(
-        team, x, y, width, [&] { return Workspace<R>(sweep.room(width)); },
+        team, x, y, width, [&] { return TransformWorkspace<R>(sweep.room(width)); },
         [&](auto from, auto to, i64 count, R* workspace) { sweep.run(from, to, 0, count, workspace); });
 }
 
 // Along all dimensions from this node's on, which is number `index` of the axes. The first of them goes from x to y,
 // the others stay there.
 template <class R>
-void transform_axes(const vok_dft_node* node, size_t index, Team team, Direction direction, Axes& axes, Complex<R>* x,
-                    Complex<R>* y)
+void transform_axes(const vok_dft_node* node, size_t index, TransformTeam team, Direction direction, Axes& axes,
+                    Complex<R>* x, Complex<R>* y)
 {
     for (; node; node = next_dimension(*node), ++index, x = y) {
         transform_axis(*node, team, direction, LineSet(axes, index), x, y);
@@ -134,23 +135,23 @@ void transform_real_groups(const vok_dft_node& top, const LineSet& set, Directio
     const i64 lanes = plan.lanes(), room = plan.room(), n = top.length, spectrum = packed ? n : n / 2 + 1;
     const i64 groups = groups_at_once<R>(n, lanes, room, set.input(x), set.output(y), set.lines(), {top.hooks});
     set.each_group(
-        {top.hooks}, x, y, groups * lanes, [&] { return Workspace<R>(groups * room); },
-        [&](Lines<From> from, Lines<To> to, i64 count, R* workspace) {
+        {top.hooks}, x, y, groups * lanes, [&] { return TransformWorkspace<R>(groups * room); },
+        [&](SpacedLines<From> from, SpacedLines<To> to, i64 count, R* workspace) {
             if constexpr (!is_complex<From>)
                 if (forward && run_short_forward(plan, scale, from, to, count)) return;
             if constexpr (!is_complex<To>)
                 if (!forward && run_short_backward(plan, scale, from, to, count)) return;
             // One Vector on, all values of a packed spectrum but the first stand where their points have them.
             const i64 shift = packed && !forward ? lanes : 0;
-            Groups<R>{workspace + shift, lanes, room}.load(forward ? n : spectrum, from, count);
+            LaneGroups<R>{workspace + shift, lanes, room}.load(forward ? n : spectrum, from, count);
             for (i64 line = 0; line < count; line += lanes) {
                 R* const points = workspace + line / lanes * room;
                 if (shift) std::copy_n(points + shift, lanes, points);
                 forward ? plan.forward(points) : plan.backward(points);
             }
             const i64* const order = packed ? plan.packed_order() : plan.point_order();
-            Groups<R>{workspace, lanes, room}.store(forward ? spectrum : n, forward ? order : plan.value_order(), scale,
-                                                    to, count);
+            LaneGroups<R>{workspace, lanes, room}.store(forward ? spectrum : n, forward ? order : plan.value_order(),
+                                                        scale, to, count);
         });
 }
 
@@ -163,8 +164,9 @@ void transform_real_lines(const vok_dft_node& top, const Axes& axes, From* x, To
     const R scale = scale_of<R>(top, forward ? Direction::forward : Direction::backward);
     const LineSet set(axes, 0);
     if (engine.real_single)
-        return each_single_line<R>(top, {top.hooks}, set, engine.real_single->room(), x, y,
-                                   [&](Team own, auto... lines) { engine.real_single->run(own, scale, lines...); });
+        return each_single_line<R>(
+            top, {top.hooks}, set, engine.real_single->room(), x, y,
+            [&](TransformTeam own, auto... lines) { engine.real_single->run(own, scale, lines...); });
     transform_real_groups<R>(top, set, forward ? Direction::forward : Direction::backward, x, y);
 }
 
@@ -215,12 +217,12 @@ template <class R> void transform_packed(const vok_dft_node& top, Direction dire
     const EngineOf<R>& engine = engine_of<R>(top);
     const R scale = scale_of<R>(top, direction);
     if (goes_singly<R>(top, direction, count)) return engine.single_block->run(direction, scale, x, y, count);
-    const Team team{top.hooks};
+    const TransformTeam team{top.hooks};
     const LineSet set(replaced_axes_of(top, count), 0);
     if (engine.real_single)
         return each_single_line<R>(
             top, team, set, engine.real_single->packed_room(), x, y,
-            [&](Team own, auto... lines) { engine.real_single->run_packed(own, direction, scale, lines...); });
+            [&](TransformTeam own, auto... lines) { engine.real_single->run_packed(own, direction, scale, lines...); });
     transform_real_groups<R>(top, set, direction, x, y);
 }
 
@@ -277,12 +279,12 @@ i32 transform_line(void* input, void* output, vok_dft_node* node, void* workspac
 {
     if (!committed_for<R>(*node) || engine_of<R>(*node).is_real()) return VOK_DFT_NOT_SUPPORTED;
     const EngineOf<R>& engine = engine_of<R>(*node);
-    const Lines<Complex<R>> from{static_cast<Complex<R>*>(input), 1}, to{static_cast<Complex<R>*>(output), 1};
+    const SpacedLines<Complex<R>> from{static_cast<Complex<R>*>(input), 1}, to{static_cast<Complex<R>*>(output), 1};
     return status_of([&] {
         if (engine.single)
             engine.single->run({}, direction, 1, from, to, static_cast<Complex<R>*>(workspace));
         else
-            Sweep<R>{*engine.plan, direction}.run(from, to, 0, 1, static_cast<R*>(workspace));
+            LineSweep<R>{*engine.plan, direction}.run(from, to, 0, 1, static_cast<R*>(workspace));
     });
 }
 
@@ -363,7 +365,7 @@ template <class R> i32 commit(vok_dft_node* top, bool real)
             EngineOf<R>& engine = install_engine<R>(*node, lines, real && node == top);
             node->hooks = top->hooks;
             if (node != &first_dimension(*top, real)) continue;
-            if (Blocks<R>::suits(*node, real, lanes))
+            if (BlockBatch<R>::suits(*node, real, lanes))
                 engine.blocks.emplace(*node, real, lanes);
             else if (SingleBlock<R>::suits(*node, real, lanes))
                 engine.single_block.emplace(*node, real);
@@ -411,8 +413,8 @@ i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source
     if (!planned_for<R>(plan)) return VOK_DFT_NOT_SUPPORTED;
     const vok_dft_four_step& record = *plan;
     const EngineOf<R>& engine = engine_of<R>(*record.first_node);
-    const Sweep<R> sweep{*engine.plan, direction > 0 ? Direction::forward : Direction::backward, 1, &*engine.turns};
-    const Lines<Complex<R>> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1},
+    const LineSweep<R> sweep{*engine.plan, direction > 0 ? Direction::forward : Direction::backward, 1, &*engine.turns};
+    const SpacedLines<Complex<R>> adjoining{target ? target : source, 1, len1}, stored{source, len2, 1},
         columns{target, record.ld, 1};
     return status_of(
         [&] { sweep.run({node.hooks}, target ? stored : adjoining, record.mode == 0 ? columns : adjoining, len2); });
@@ -421,9 +423,9 @@ i32 first_sweep(const vok_dft_node& node, i64 len1, i64 len2, Complex<R>* source
 template <class R> i32 second_sweep(Complex<R>* data, i64 len1, const vok_dft_node& node, Direction direction, R scale)
 {
     if (!committed_for<R>(node) || !engine_of<R>(node).plan) return VOK_DFT_NOT_SUPPORTED;
-    const Lines<Complex<R>> lines{data, len1, 1};
+    const SpacedLines<Complex<R>> lines{data, len1, 1};
     return status_of([&] {
-        Sweep<R>{*engine_of<R>(node).plan, direction, scale}.run({node.hooks}, lines, lines, len1);
+        LineSweep<R>{*engine_of<R>(node).plan, direction, scale}.run({node.hooks}, lines, lines, len1);
     });
 }
 

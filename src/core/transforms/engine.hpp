@@ -4,7 +4,7 @@
 #include <atomic>
 #include <optional>
 
-#include "core/transforms/blocks.hpp"
+#include "core/transforms/block_batch.hpp"
 #include "core/transforms/single_block.hpp"
 #include "core/transforms/single_line.hpp"
 
@@ -26,7 +26,7 @@ template <class R> struct EngineOf : Engine {
     std::optional<RealPlan<R>> real_plan;
     std::optional<SingleRealLine<R>> real_single;
     // For all dimensions at once, in the first one's node; one of them at the most.
-    std::optional<Blocks<R>> blocks;
+    std::optional<BlockBatch<R>> blocks;
     std::optional<SingleBlock<R>> single_block;
     std::optional<Turns<R>> turns;  // for the first of two sweeps that the layer runs
 

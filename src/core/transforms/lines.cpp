@@ -27,13 +27,13 @@ constexpr i64 shared_cache_bytes = 4 << 20;
 // What holds one value of each line of a group.
 template <class P, class T> using Register = std::conditional_t<is_complex<T>, P, typename P::Vector>;
 
-template <class T> bool is_far(i64 n, const Lines<T>& lines, i64 near_bytes = far_bytes)
+template <class T> bool is_far(i64 n, const SpacedLines<T>& lines, i64 near_bytes = far_bytes)
 {
     return lines.distance == 1 && n * std::abs(lines.step) * i64(sizeof(T)) > near_bytes;
 }
 
 // Places that lie a multiple of this apart crowd into few sets of the caches, which hold them for a shorter time.
-template <class T> bool is_crowded(const Lines<T>& lines) { return lines.step * i64(sizeof(T)) % 1024 == 0; }
+template <class T> bool is_crowded(const SpacedLines<T>& lines) { return lines.step * i64(sizeof(T)) % 1024 == 0; }
 
 // Inline, or the compiler takes out the calls: they have no result.
 template <class T> [[gnu::always_inline]] inline void prefetch(const T* x, i64 count)
@@ -86,12 +86,12 @@ void store_tiles(i64 n, const VectorOf& vector, R* x, i64 distance, i64 count)
 }
 
 // Calls move(k, group, place, distance, lines) for each point of each group, with constants in the usual cases.
-template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& lines, i64 count, const Move& move)
+template <class P, class T, class Move> void each_point(i64 n, const SpacedLines<T>& lines, i64 count, const Move& move)
 {
     if (!is_far(n, lines, (is_complex<T> || is_crowded(lines)) && count > P::lanes ? far_bytes : shared_cache_bytes)) {
         for (i64 line = 0; line < count; line += P::lanes) {
             const i64 group = line / P::lanes, filled = std::min(P::lanes, count - line);
-            const Lines<T> own = lines.from(line);
+            const SpacedLines<T> own = lines.from(line);
             if (own.distance != 1)
                 for (i64 k = 0; k < n; ++k) move(k, group, own.x + k * own.step, own.distance, filled);
             else if (filled == P::lanes)
@@ -123,7 +123,8 @@ template <class P, class T, class Move> void each_point(i64 n, const Lines<T>& l
 }  // namespace
 
 template <class R, class From, class To>
-i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Lines<To>& to, i64 count, Team team)
+i64 groups_at_once(i64 n, i64 lanes, i64 room, const SpacedLines<From>& from, const SpacedLines<To>& to, i64 count,
+                   TransformTeam team)
 {
     if (count <= lanes) return 1;
     const i64 bytes = room * i64(sizeof(R)), fitting = stack_bytes / bytes, band = band_lines<From> / lanes;
@@ -135,7 +136,7 @@ i64 groups_at_once(i64 n, i64 lanes, i64 room, const Lines<From>& from, const Li
     return std::max<i64>(1, std::min(most, count / lanes / team.threads()));
 }
 
-template <class R> template <class T> void Groups<R>::load(i64 n, const Lines<T>& lines, i64 count) const
+template <class R> template <class T> void LaneGroups<R>::load(i64 n, const SpacedLines<T>& lines, i64 count) const
 {
     with_points(lanes, points, [=, room = room]<class P>(P* x) {
         auto* registers = reinterpret_cast<Register<P, T>*>(x);
@@ -152,7 +153,7 @@ template <class R> template <class T> void Groups<R>::load(i64 n, const Lines<T>
 
 template <class R>
 template <class T>
-void Groups<R>::store(i64 n, const i64* order, R scale, const Lines<T>& lines, i64 count) const
+void LaneGroups<R>::store(i64 n, const i64* order, R scale, const SpacedLines<T>& lines, i64 count) const
 {
     with_points(lanes, points, [=, room = room]<class P>(const P* x) {
         auto* registers = reinterpret_cast<const Register<P, T>*>(x);
@@ -204,18 +205,19 @@ template <class R> void Turns<R>::apply(const Plan<R>& plan, Direction direction
     });
 }
 
-template <class R> i64 Sweep<R>::width(const Complexes& from, const Complexes& to, i64 lines, Team team) const
+template <class R>
+i64 LineSweep<R>::width(const Complexes& from, const Complexes& to, i64 lines, TransformTeam team) const
 {
     return groups_at_once<R>(plan.length(), plan.lanes(), plan.room(), from, to, lines, team) * plan.lanes();
 }
 
-template <class R> i64 Sweep<R>::room(i64 width) const { return width / plan.lanes() * plan.room(); }
+template <class R> i64 LineSweep<R>::room(i64 width) const { return width / plan.lanes() * plan.room(); }
 
 template <class R>
-void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const
+void LineSweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 count, R* workspace) const
 {
     if (!turns && run_short_lines(plan, direction, scale, from.from(first), to.from(first), count)) return;
-    const Groups<R> groups{workspace, plan.lanes(), plan.room()};
+    const LaneGroups<R> groups{workspace, plan.lanes(), plan.room()};
     groups.load(plan.length(), from.from(first), count);
     plan.run(workspace, ceil_div(count, groups.lanes));
     for (i64 line = 0; turns && line < count; line += groups.lanes, workspace += groups.room)
@@ -223,25 +225,26 @@ void Sweep<R>::run(const Complexes& from, const Complexes& to, i64 first, i64 co
     groups.store(plan.length(), plan.order(direction), scale, to.from(first), count);
 }
 
-template <class R> void Sweep<R>::run(Team team, const Complexes& from, const Complexes& to, i64 lines) const
+template <class R>
+void LineSweep<R>::run(TransformTeam team, const Complexes& from, const Complexes& to, i64 lines) const
 {
     const i64 at_once = width(from, to, lines, team);
     team.share(ceil_div(lines, at_once), at_once * plan.length(), [&](i64 first, i64 last) {
-        Workspace<R> workspace(room(at_once));
+        TransformWorkspace<R> workspace(room(at_once));
         for (i64 line = first * at_once; line < last * at_once; line += at_once)
             run(from, to, line, std::min(at_once, lines - line), workspace.data());
     });
 }
 
-#define LINES(R, T)                                                 \
-    template void Groups<R>::load(i64, const Lines<T>&, i64) const; \
-    template void Groups<R>::store(i64, const i64*, R, const Lines<T>&, i64) const;
+#define LINES(R, T)                                                           \
+    template void LaneGroups<R>::load(i64, const SpacedLines<T>&, i64) const; \
+    template void LaneGroups<R>::store(i64, const i64*, R, const SpacedLines<T>&, i64) const;
 LINES(float, float)
 LINES(float, Complex<float>)
 LINES(double, double)
 LINES(double, Complex<double>)
 #define AT_ONCE(R, From, To) \
-    template i64 groups_at_once<R>(i64, i64, i64, const Lines<From>&, const Lines<To>&, i64, Team);
+    template i64 groups_at_once<R>(i64, i64, i64, const SpacedLines<From>&, const SpacedLines<To>&, i64, TransformTeam);
 AT_ONCE(float, float, float)
 AT_ONCE(float, float, Complex<float>)
 AT_ONCE(float, Complex<float>, float)
@@ -250,7 +253,7 @@ AT_ONCE(double, double, Complex<double>)
 AT_ONCE(double, Complex<double>, double)
 template class Turns<float>;
 template class Turns<double>;
-template struct Sweep<float>;
-template struct Sweep<double>;
+template struct LineSweep<float>;
+template struct LineSweep<double>;
 
 }  // namespace vok::core::fft

@@ -59,10 +59,10 @@ void refine(Array<i64>& order, const Array<i64>& places)
 
 }  // namespace
 
-bool has_large_factor(i64 length, i64 largest)
+bool has_large_factor(i64 length)
 {
     length >>= std::countr_zero(uint64_t(length));
-    for (i64 factor = 3; factor <= largest; factor += 2)
+    for (i64 factor = 3; factor <= largest_factor; factor += 2)
         while (length % factor == 0) length /= factor;
     return length > 1;
 }

@@ -21,8 +21,8 @@ constexpr i64 largest_factor = 31;
 // Data that is soon used again takes no more than this of a core's first and second cache.
 constexpr i64 first_cache_bytes = 32 << 10, second_cache_bytes = 512 << 10;
 
-// Whether a prime factor is larger than this.
-bool has_large_factor(i64 length, i64 largest = largest_factor);
+// Whether a prime factor is larger than largest_factor.
+bool has_large_factor(i64 length);
 
 // How many steps the plan of such a line has.
 i64 step_count(i64 length);

@@ -177,7 +177,8 @@ void PointMatrix<R>::run(Direction direction, R scale, const From* x, To* y) con
     if (short_ && (short_->length() < tiles_from || short_->steps().size() <= 1)) return run_short(sign, scale, x, y);
     if (is_tile_) return with_lanes<R>(lanes, [=, this]<class P>(P*) { run_tile<P>(sign, scale, x, y); });
     const i64 rows = down_.length(), columns = across_.length();
-    Workspace<R> workspace(2 * lanes * (ceil_div(columns, lanes) * rows + ceil_div(rows, lanes) * columns + 2 * lanes));
+    TransformWorkspace<R> workspace(2 * lanes *
+                                    (ceil_div(columns, lanes) * rows + ceil_div(rows, lanes) * columns + 2 * lanes));
     with_points(lanes, workspace.data(), [=, this](auto* points) { run_tiles(sign, scale, x, y, points); });
 }
 

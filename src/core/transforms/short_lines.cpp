@@ -11,7 +11,8 @@ namespace {
 // Calls body(length, type, x, y, lines) with a constant length, a Point's type and the places of each register of
 // lines. The number of lines is a constant, too, where they fill it. Returns whether there is such a length.
 template <class R, class From, class To, class Body>
-bool each_register(i64 length, i64 lanes, const Lines<From>& from, const Lines<To>& to, i64 count, const Body& body)
+bool each_register(i64 length, i64 lanes, const SpacedLines<From>& from, const SpacedLines<To>& to, i64 count,
+                   const Body& body)
 {
     if (from.distance != 1 || to.distance != 1) return false;
     return with_short_length(length, [&](auto constant) {
@@ -27,7 +28,7 @@ bool each_register(i64 length, i64 lanes, const Lines<From>& from, const Lines<T
 // The same for real lines: body(is_odd, length, type, x, y, lines). Those of an even length are transformed as complex
 // ones of half of it.
 template <class R, class From, class To, class Body>
-bool each_real_register(const RealPlan<R>& plan, const Lines<From>& from, const Lines<To>& to, i64 count,
+bool each_real_register(const RealPlan<R>& plan, const SpacedLines<From>& from, const SpacedLines<To>& to, i64 count,
                         const Body& body)
 {
     constexpr i64 longest = 16;
@@ -68,8 +69,8 @@ template <i64 n, class P, class Spectrum> void write_point(const P& point, i64 k
 }  // namespace
 
 template <class R>
-bool run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Lines<Complex<R>>& from,
-                     const Lines<Complex<R>>& to, i64 count)
+bool run_short_lines(const Plan<R>& plan, Direction direction, R scale, const SpacedLines<Complex<R>>& from,
+                     const SpacedLines<Complex<R>>& to, i64 count)
 {
     // Backward, the result is the forward one read from behind.
     const bool backward = direction == Direction::backward;
@@ -89,7 +90,8 @@ bool run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Li
 }
 
 template <class R, class Spectrum>
-bool run_short_forward(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Spectrum>& to, i64 count)
+bool run_short_forward(const RealPlan<R>& plan, R scale, const SpacedLines<R>& from, const SpacedLines<Spectrum>& to,
+                       i64 count)
 {
     const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
                          auto is_odd, auto constant, P*, const R* x, Spectrum* y, i64 lines) {
@@ -107,7 +109,8 @@ bool run_short_forward(const RealPlan<R>& plan, R scale, const Lines<R>& from, c
 }
 
 template <class R, class Spectrum>
-bool run_short_backward(const RealPlan<R>& plan, R scale, const Lines<Spectrum>& from, const Lines<R>& to, i64 count)
+bool run_short_backward(const RealPlan<R>& plan, R scale, const SpacedLines<Spectrum>& from, const SpacedLines<R>& to,
+                        i64 count)
 {
     const auto run = [=, in = from.step, out = to.step, steps = plan.steps().data(), turns = plan.turns()]<class P>(
                          auto is_odd, auto constant, P*, const Spectrum* x, R* y, i64 lines) {
@@ -128,12 +131,12 @@ bool run_short_backward(const RealPlan<R>& plan, R scale, const Lines<Spectrum>&
     return each_real_register(plan, from, to, count, run);
 }
 
-#define SPECTRUM(R, Spectrum)                                                                             \
-    template bool run_short_forward(const RealPlan<R>&, R, const Lines<R>&, const Lines<Spectrum>&, i64); \
-    template bool run_short_backward(const RealPlan<R>&, R, const Lines<Spectrum>&, const Lines<R>&, i64);
-#define SHORT_LINES(R)                                                                                              \
-    template bool run_short_lines(const Plan<R>&, Direction, R, const Lines<Complex<R>>&, const Lines<Complex<R>>&, \
-                                  i64);                                                                             \
+#define SPECTRUM(R, Spectrum)                                                                                         \
+    template bool run_short_forward(const RealPlan<R>&, R, const SpacedLines<R>&, const SpacedLines<Spectrum>&, i64); \
+    template bool run_short_backward(const RealPlan<R>&, R, const SpacedLines<Spectrum>&, const SpacedLines<R>&, i64);
+#define SHORT_LINES(R)                                                                          \
+    template bool run_short_lines(const Plan<R>&, Direction, R, const SpacedLines<Complex<R>>&, \
+                                  const SpacedLines<Complex<R>>&, i64);                         \
     SPECTRUM(R, R) SPECTRUM(R, Complex<R>)
 SHORT_LINES(float)
 SHORT_LINES(double)

@@ -9,13 +9,15 @@ namespace vok::core::fft {
 
 // Return whether they took the lines: not where these are too long or lie otherwise.
 template <class R>
-bool run_short_lines(const Plan<R>& plan, Direction direction, R scale, const Lines<std::complex<R>>& from,
-                     const Lines<std::complex<R>>& to, i64 count);
+bool run_short_lines(const Plan<R>& plan, Direction direction, R scale, const SpacedLines<std::complex<R>>& from,
+                     const SpacedLines<std::complex<R>>& to, i64 count);
 
 // Real lines and their spectra: the complex first halves, or packed real values.
 template <class R, class Spectrum>
-bool run_short_forward(const RealPlan<R>& plan, R scale, const Lines<R>& from, const Lines<Spectrum>& to, i64 count);
+bool run_short_forward(const RealPlan<R>& plan, R scale, const SpacedLines<R>& from, const SpacedLines<Spectrum>& to,
+                       i64 count);
 template <class R, class Spectrum>
-bool run_short_backward(const RealPlan<R>& plan, R scale, const Lines<Spectrum>& from, const Lines<R>& to, i64 count);
+bool run_short_backward(const RealPlan<R>& plan, R scale, const SpacedLines<Spectrum>& from, const SpacedLines<R>& to,
+                        i64 count);
 
 }  // namespace vok::core::fft

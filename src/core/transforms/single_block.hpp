@@ -1,7 +1,7 @@
 // Transforms of one short line or small block at a time, wherever its values lie.
 #pragma once
 
-#include "core/transforms/blocks.hpp"
+#include "core/transforms/block_batch.hpp"
 #include "core/transforms/point_matrix.hpp"
 
 namespace vok::core::fft {
@@ -13,7 +13,7 @@ public:
 
     SingleBlock(const vok_dft_node& top, bool real);
 
-    // One after the other; for the types see Blocks. From real to real values, the spectrum is packed.
+    // One after the other; for the types see BlockBatch. From real to real values, the spectrum is packed.
     template <class From, class To> void run(Direction direction, R scale, const From* x, To* y, i64 count) const;
 
 private:

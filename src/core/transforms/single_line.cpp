@@ -30,13 +30,13 @@ i64 matrix_size(i64 length, i64 lanes)
 }
 
 // Calls body(first, last) for shares of n points.
-template <class Body> void share_points(Team team, i64 n, const Body& body)
+template <class Body> void share_points(TransformTeam team, i64 n, const Body& body)
 {
     team.share(ceil_div(n, run_length), run_length / 4,
                [&](i64 first, i64 last) { body(first * run_length, std::min(last * run_length, n)); });
 }
 
-template <class Body> void each_index(Team team, i64 n, const Body& body)
+template <class Body> void each_index(TransformTeam team, i64 n, const Body& body)
 {
     share_points(team, n, [&](i64 first, i64 last) {
         for (i64 k = first; k < last; ++k) body(k);
@@ -44,7 +44,7 @@ template <class Body> void each_index(Team team, i64 n, const Body& body)
 }
 
 // Calls body(type, k, count) for each register of points, k to k + count - 1, up to n; see with_lanes for the type.
-template <class R, class Body> void each_register(Team team, i64 lanes, i64 n, const Body& body)
+template <class R, class Body> void each_register(TransformTeam team, i64 lanes, i64 n, const Body& body)
 {
     share_points(team, n, [&](i64 first, i64 last) {
         with_lanes<R>(lanes, [=]<class P>(P* type) {
@@ -86,7 +86,7 @@ SingleLine<R>::SingleLine(i64 length, i64 size, i64 lanes)
 }
 
 template <class R>
-void SingleLine<R>::run(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
+void SingleLine<R>::run(TransformTeam team, Direction direction, R scale, const Complexes& from, const Complexes& to,
                         Complex<R>* workspace) const
 {
     if (turns_back_) return convolve(team, direction, scale, from, to, workspace);
@@ -95,27 +95,28 @@ void SingleLine<R>::run(Team team, Direction direction, R scale, const Complexes
     const bool direct = from.x != to.x && to.step == 1;
     Complex<R>* const matrix = direct ? to.x : workspace;
     const i64 column = direct ? rows : column_;
-    Sweep<R>{down_, direction, 1, &turns_}.run(team, {from.x, columns * from.step, from.step}, {matrix, 1, column},
-                                               columns);
-    Sweep<R>{across_, direction, scale}.run(team, {matrix, column, 1}, {to.x, rows * to.step, to.step}, rows);
+    LineSweep<R>{down_, direction, 1, &turns_}.run(team, {from.x, columns * from.step, from.step}, {matrix, 1, column},
+                                                   columns);
+    LineSweep<R>{across_, direction, scale}.run(team, {matrix, column, 1}, {to.x, rows * to.step, to.step}, rows);
 }
 
 // Forward leaves the spectrum transposed, and backward expects it so: to a convolution its order is all the same.
-template <class R> void SingleLine<R>::run_in_place(Team team, Direction direction, R scale, Complex<R>* x) const
+template <class R>
+void SingleLine<R>::run_in_place(TransformTeam team, Direction direction, R scale, Complex<R>* x) const
 {
     const Complexes down{x, across_.length(), 1}, across{x, 1, across_.length()};
     if (direction == Direction::forward) {
-        Sweep<R>{down_, direction, 1, &turns_}.run(team, down, down, across_.length());
-        Sweep<R>{across_, direction, scale}.run(team, across, across, down_.length());
+        LineSweep<R>{down_, direction, 1, &turns_}.run(team, down, down, across_.length());
+        LineSweep<R>{across_, direction, scale}.run(team, across, across, down_.length());
     } else {
-        Sweep<R>{across_, direction, 1, &*turns_back_}.run(team, across, across, down_.length());
-        Sweep<R>{down_, direction, scale}.run(team, down, down, across_.length());
+        LineSweep<R>{across_, direction, 1, &*turns_back_}.run(team, across, across, down_.length());
+        LineSweep<R>{down_, direction, scale}.run(team, down, down, across_.length());
     }
 }
 
 template <class R>
-void SingleLine<R>::convolve(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
-                             Complex<R>* workspace) const
+void SingleLine<R>::convolve(TransformTeam team, Direction direction, R scale, const Complexes& from,
+                             const Complexes& to, Complex<R>* workspace) const
 {
     const auto multiply = [&](Complexes x, const Array<Complex<R>>& table, Complexes y) {
         each_register<R>(team, lanes(), i64(table.size()), [=, factors = table.data()]<class P>(P*, i64 k, i64 count) {
@@ -142,7 +143,8 @@ SingleRealLine<R>::SingleRealLine(i64 length, i64 lanes)
 
 // All points but the first and the last.
 template <class R>
-void SingleRealLine<R>::untangle_line(Team team, Direction direction, const Complexes& from, const Complexes& to) const
+void SingleRealLine<R>::untangle_line(TransformTeam team, Direction direction, const Complexes& from,
+                                      const Complexes& to) const
 {
     const i64 half = length_ / 2;
     each_register<R>(team, line_.lanes(), half / 2, [=, turns = turns_.data()]<class P>(P*, i64 first, i64 count) {
@@ -156,7 +158,8 @@ void SingleRealLine<R>::untangle_line(Team team, Direction direction, const Comp
 }
 
 template <class R>
-void SingleRealLine<R>::run(Team team, R scale, const Lines<R>& from, const Complexes& to, Complex<R>* workspace) const
+void SingleRealLine<R>::run(TransformTeam team, R scale, const SpacedLines<R>& from, const Complexes& to,
+                            Complex<R>* workspace) const
 {
     const i64 n = length_, half = n / 2;
     const Complexes copy{workspace + line_.room(), 1};
@@ -177,7 +180,8 @@ void SingleRealLine<R>::run(Team team, R scale, const Lines<R>& from, const Comp
 }
 
 template <class R>
-void SingleRealLine<R>::run(Team team, R scale, const Complexes& from, const Lines<R>& to, Complex<R>* workspace) const
+void SingleRealLine<R>::run(TransformTeam team, R scale, const Complexes& from, const SpacedLines<R>& to,
+                            Complex<R>* workspace) const
 {
     const i64 n = length_, half = n / 2;
     const Complexes copy{workspace + line_.room(), 1};
@@ -199,8 +203,8 @@ void SingleRealLine<R>::run(Team team, R scale, const Complexes& from, const Lin
 
 // All values of a packed spectrum but the first stand one place before those of the points.
 template <class R>
-void SingleRealLine<R>::run_packed(Team team, Direction direction, R scale, const Lines<R>& from, const Lines<R>& to,
-                                   Complex<R>* workspace) const
+void SingleRealLine<R>::run_packed(TransformTeam team, Direction direction, R scale, const SpacedLines<R>& from,
+                                   const SpacedLines<R>& to, Complex<R>* workspace) const
 {
     const Complexes spectrum{workspace + room(), 1};
     R* const parts = reinterpret_cast<R*>(spectrum.x);

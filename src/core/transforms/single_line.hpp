@@ -21,7 +21,7 @@ constexpr i64 longest_convolved_in_lanes = 4096;
 // complex values.
 template <class R> class SingleLine {
 public:
-    using Complexes = Lines<std::complex<R>>;
+    using Complexes = SpacedLines<std::complex<R>>;
 
     SingleLine(i64 length, i64 lanes);
 
@@ -30,13 +30,13 @@ public:
     i64 room() const { return turns_back_ ? i64(kernel_.size()) : across_.length() * column_; }
 
     // The lines start at the same place, or lie apart.
-    void run(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
+    void run(TransformTeam team, Direction direction, R scale, const Complexes& from, const Complexes& to,
              std::complex<R>* workspace) const;
 
 private:
     SingleLine(i64 length, i64 size, i64 lanes);
-    void run_in_place(Team team, Direction direction, R scale, std::complex<R>* x) const;
-    void convolve(Team team, Direction direction, R scale, const Complexes& from, const Complexes& to,
+    void run_in_place(TransformTeam team, Direction direction, R scale, std::complex<R>* x) const;
+    void convolve(TransformTeam team, Direction direction, R scale, const Complexes& from, const Complexes& to,
                   std::complex<R>* workspace) const;
 
     i64 length_;
@@ -52,25 +52,27 @@ private:
 // A real line and the length / 2 + 1 points of its spectrum. An even length costs half as much as a complex line.
 template <class R> class SingleRealLine {
 public:
-    using Complexes = Lines<std::complex<R>>;
+    using Complexes = SpacedLines<std::complex<R>>;
 
     SingleRealLine(i64 length, i64 lanes);
 
     i64 room() const { return line_.room() + line_.length(); }
 
     // Forward; `to` may lie where `from` does.
-    void run(Team team, R scale, const Lines<R>& from, const Complexes& to, std::complex<R>* workspace) const;
+    void run(TransformTeam team, R scale, const SpacedLines<R>& from, const Complexes& to,
+             std::complex<R>* workspace) const;
 
     // Backward. The points that are their own mirror image count as real.
-    void run(Team team, R scale, const Complexes& from, const Lines<R>& to, std::complex<R>* workspace) const;
+    void run(TransformTeam team, R scale, const Complexes& from, const SpacedLines<R>& to,
+             std::complex<R>* workspace) const;
 
     // Between values and a packed spectrum, in a workspace of packed_room().
-    void run_packed(Team team, Direction direction, R scale, const Lines<R>& from, const Lines<R>& to,
-                    std::complex<R>* workspace) const;
+    void run_packed(TransformTeam team, Direction direction, R scale, const SpacedLines<R>& from,
+                    const SpacedLines<R>& to, std::complex<R>* workspace) const;
     i64 packed_room() const { return room() + length_ / 2 + 1; }
 
 private:
-    void untangle_line(Team team, Direction direction, const Complexes& from, const Complexes& to) const;
+    void untangle_line(TransformTeam team, Direction direction, const Complexes& from, const Complexes& to) const;
 
     i64 length_;
     SingleLine<R> line_;

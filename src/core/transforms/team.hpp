@@ -14,7 +14,7 @@ namespace vok::core::fft {
 constexpr i64 least_points = 1 << 14;
 
 // Without hooks it is the calling thread alone.
-struct Team {
+struct TransformTeam {
     const vok_dft_thread_hooks* hooks = nullptr;
 
     i64 threads() const { return hooks && hooks->run && hooks->get_max_threads ? hooks->get_max_threads() : 1; }
@@ -48,9 +48,9 @@ struct Team {
 // Short transforms are over in the time that the allocator would take: their workspace lies on the stack.
 constexpr i64 stack_bytes = 16 << 10;
 
-template <class R> class Workspace {
+template <class R> class TransformWorkspace {
 public:
-    explicit Workspace(i64 size) : large_(size > i64(std::size(small_)) ? size : 0) {}
+    explicit TransformWorkspace(i64 size) : large_(size > i64(std::size(small_)) ? size : 0) {}
 
     R* data() { return large_.empty() ? small_ : large_.data(); }
 

@@ -28,7 +28,7 @@ public:
     i64 room() const { return plan_.room() + (kind_ == VOK_TRIG_STAGGERED ? n_ * plan_.lanes() : 0); }
 
     // For as many lines as there are lanes, at the most.
-    void run(bool forward, Lines<R> f, i64 count, R* workspace) const
+    void run(bool forward, SpacedLines<R> f, i64 count, R* workspace) const
     {
         if (kind_ != VOK_TRIG_STAGGERED)
             mirrored(f, count, forward ? R(1) / R(n_) : R(0.5), workspace);
@@ -41,20 +41,20 @@ private:
     // is
     //
     //   f(0) + (-1)^k f(n) + 2 sum f(j) cos(pi jk / n), or -2 i sum f(j) sin(pi jk / n).
-    void mirrored(Lines<R> f, i64 count, R scale, R* workspace) const
+    void mirrored(SpacedLines<R> f, i64 count, R scale, R* workspace) const
     {
         const bool sine = kind_ == VOK_TRIG_SINE;
         const i64 lanes = plan_.lanes(), first = sine, values = sine ? n_ - 1 : n_ + 1;
         const R sign = sine ? -1 : 1;
         f.x += first * f.step;
-        Groups<R>{workspace + first * lanes, lanes}.load(values, f, count);
+        LaneGroups<R>{workspace + first * lanes, lanes}.load(values, f, count);
         with_points(lanes, workspace, [=, n = n_]<class P>(P* points) {
             auto* const x = reinterpret_cast<typename P::Vector*>(points);
             if (sine) x[0] = x[n] = P{}.re;
             for (i64 j = 1; j < n; ++j) x[2 * n - j] = x[j] * sign;
         });
         plan_.forward(workspace);
-        Groups<R>{workspace, lanes}.store(values, &from_spectrum_[first], sign * scale, f, count);
+        LaneGroups<R>{workspace, lanes}.store(values, &from_spectrum_[first], sign * scale, f, count);
     }
 
     // With the even values in order and the odd ones behind them in reverse, n values are a period.
@@ -62,11 +62,11 @@ private:
 
     // With V for the spectrum of that period, exp(-i pi k / (2 n)) V(k) = C(k) - i C(n - k), where C(k) is the sum of
     // f(j) cos(pi (2 j + 1) k / (2 n)).
-    void staggered(bool forward, Lines<R> f, i64 count, R* workspace) const
+    void staggered(bool forward, SpacedLines<R> f, i64 count, R* workspace) const
     {
         const i64 lanes = plan_.lanes(), n = n_;
         R* const given = workspace + plan_.room();
-        Groups<R>{given, lanes}.load(n, f, count);
+        LaneGroups<R>{given, lanes}.load(n, f, count);
         with_points(lanes, workspace, [=, this]<class P>(P* x) {
             const auto* const values = reinterpret_cast<const typename P::Vector*>(given);
             if (forward) {
@@ -76,7 +76,7 @@ private:
                 for (i64 i = 0; i < n; ++i) reinterpret_cast<typename P::Vector*>(x)[folded(i)] = values[i];
             }
         });
-        const Groups<R> result{workspace, lanes};
+        const LaneGroups<R> result{workspace, lanes};
         if (forward) {
             plan_.backward(workspace);
             return result.store(n, from_values_.data(), R(1) / R(n), f, count);
@@ -106,14 +106,14 @@ template <class R> const Trig<R>& trig_of(i64 n, i64 kind, i64 lanes)
 }
 
 // Returns the status.
-template <class R> i64 transform(bool forward, Lines<R> f, i64 count, i64 length, const i64* parameters)
+template <class R> i64 transform(bool forward, SpacedLines<R> f, i64 count, i64 length, const i64* parameters)
 try {
     constexpr i64 longest = i64(1) << 48;  // no memory holds it, and no size made from it overflows
     const i64 n = parameters[0], kind = parameters[1], lanes = lanes_of_processor<R>();
     if (n < 1 || n > longest || kind < VOK_TRIG_SINE || kind > VOK_TRIG_STAGGERED) return 1;
     if (n + (kind == VOK_TRIG_COSINE) > length) return 1;
     const Trig<R>& trig = trig_of<R>(n, kind, lanes);
-    Workspace<R> workspace(trig.room());
+    TransformWorkspace<R> workspace(trig.room());
     for (i64 line = 0; line < count; line += lanes)
         trig.run(forward, f.from(line), std::min(lanes, count - line), workspace.data());
     return 0;

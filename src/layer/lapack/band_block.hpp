@@ -1,5 +1,5 @@
-// The first sweeps of a band matrix's reduction to tridiagonal form. All reflectors are kept, so that the
-// caller can apply them to eigenvectors later.
+// The first sweeps of a band matrix's reduction to tridiagonal form, the exported dsytrd_sb2st_block_rfg and
+// zhetrd_hb2st_block_rfg. All reflectors are kept, so that the caller can apply them to eigenvectors later.
 #pragma once
 
 #include <algorithm>

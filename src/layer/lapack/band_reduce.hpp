@@ -1,4 +1,4 @@
-// Band matrices to tridiagonal form, without the transformation.
+// Band matrices to tridiagonal form, without the transformation: the exported sbrdbn and hbrdbn.
 //
 // Sweep i clears column i with a reflector and chases the bulge that this pushes out of the band down to
 // the last row, in steps of kd rows. Sweep i + 1 may follow two steps behind, so step j of sweep i stands

@@ -11,9 +11,8 @@
 
 namespace vok::lapack {
 
-// From these sizes on the two copies pay, and for two long rows or more always.
-constexpr i64 gelqf_threaded_rows = 61;
-template <class T> constexpr i64 gelqf_threaded_columns = std::is_same_v<Real<T>, double> ? 31 : 61;
+// From so many columns on the two copies pay. A single row is quickly done.
+constexpr i64 gelqf_copied_from = 60;
 
 // Columns a power of two apart would fight for the same places in the cache.
 constexpr i64 spread_leading_dimension(i64 rows) { return rows + 64 + (rows % 512 == 0 ? 256 : 0); }
@@ -23,8 +22,7 @@ template <class T> void gelqf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
     T unused;
     if (has_no_entry(lwork)) return core::gelqf(m, n, a, lda, tau, &unused, lwork, info);
     const i64 ldw = spread_leading_dimension(n);
-    const bool many = m >= gelqf_threaded_rows || (m > 1 && n >= 2 * m);
-    const bool large = many && n >= gelqf_threaded_columns<T> && lda >= m;
+    const bool large = m > 1 && n >= gelqf_copied_from && lda >= m;
     if (large && lwork == -1) return geqrf<T>(n, m, nullptr, ldw, tau, work, lwork, info);
     const Buffer<T> copy(large ? m * ldw : 0);
     if (!large || !copy) return core::gelqf(m, n, a, lda, tau, work, lwork, info);

@@ -3,6 +3,7 @@
 
 #include <vok/service.h>
 
+#include <algorithm>
 #include <type_traits>
 
 #include "layer/lapack/orthogonal.hpp"
@@ -16,35 +17,8 @@ namespace vok::lapack {
 template <class T> constexpr i64 geqrf_threaded_from = std::is_same_v<T, float> ? 350 : 250;
 constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
 
-struct WidthUpTo {
-    i64 size, nb;
-};
-
-template <size_t count> constexpr i64 width_for(i64 size, const WidthUpTo (&table)[count])
-{
-    for (const WidthUpTo& row : table)
-        if (size < row.size) return row.nb;
-    return table[count - 1].nb;
-}
-
-constexpr i64 no_limit = std::numeric_limits<i64>::max();
-constexpr WidthUpTo geqrf_widths[] = {{2000, 24},  {4000, 32},   {7000, 48},   {9000, 72},     {11000, 88},
-                                      {13000, 96}, {15000, 120}, {20000, 144}, {no_limit, 152}};
-constexpr WidthUpTo geqrf_widths_wide_double[] = {{820, 28},    {1200, 56},   {5400, 36},     {10400, 48},
-                                                  {11400, 56},  {14400, 72},  {17400, 88},    {18400, 128},
-                                                  {19400, 144}, {20400, 152}, {no_limit, 168}};
-constexpr WidthUpTo geqrf_widths_wide_single[] = {{420, 20},   {620, 32},   {5200, 40},  {9200, 48},    {12200, 56},
-                                                  {15200, 72}, {16200, 80}, {17200, 88}, {no_limit, 96}};
-constexpr i64 geqrf_width_otherwise = 32;
-
-// The columns of a panel.
-template <class T> constexpr i64 geqrf_nb(i64 m, i64 n)
-{
-    const bool wide = m < n / 6, tall = n < m / 6;
-    if (tall || (wide && is_complex<T>)) return geqrf_width_otherwise;
-    if (!wide) return width_for(m, geqrf_widths);
-    return std::is_same_v<T, double> ? width_for(n, geqrf_widths_wide_double) : width_for(n, geqrf_widths_wide_single);
-}
+// The columns of a panel, as in getrf.hpp.
+constexpr i64 geqrf_nb(i64 m, i64 n) { return std::clamp<i64>(std::min(m, n) / 512 * 8, 32, 96); }
 
 // One panel with m >= n: R, V and tau as from geqrf, and the triangular factor T of Q.
 template <class T>
@@ -98,13 +72,10 @@ template <class T> struct QrBlocks {
 
 // With few rows, nearly all work is in the columns behind the reflectors. These columns take all reflectors at once.
 constexpr i64 most_flat_rows = 64, least_flat_work = 2000;
-// One real row needs no reflector, and two have a single one. In double precision that pays only on several threads.
-template <class T> constexpr i64 two_rows_flat_from = std::is_same_v<T, float> ? 500 : 250'000;
 
 template <class T> bool is_flat(i64 m, i64 n)
 {
-    if (!is_complex<T> && m <= 2) return m == 2 && n >= two_rows_flat_from<T>;
-    return m >= 1 && m <= most_flat_rows && n >= 4 * m && m * m * n >= least_flat_work;
+    return m >= 2 && m <= most_flat_rows && n >= 4 * m && m * m * n >= least_flat_work;
 }
 
 template <class T> void factor_flat(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 lwork, i64* info)
@@ -129,19 +100,19 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
 
     // The load of the machine decides between the two roads, so the workspace has to suit both, and one that is too
     // short for both is made up for on both.
-    const i64 nb = std::min(geqrf_nb<T>(m, n), order), factors = nb * order;
+    const i64 nb = std::min(geqrf_nb(m, n), order), factors = nb * order;
     T for_one_thread = 0;
     core::geqrf(m, n, a, m, tau, &for_one_thread, -1, info);
     const auto on_threads = [&] {
         const Crew crew(wanted, factor_nanoseconds<T>(2.0 / 3, m, n));
         if (crew.threads() < 2) return false;
         const i64 width = std::min(panel_width(crew, nb), order);
-        const Workspace<T> t(work, lwork, width * order);
+        const LapackWork<T> t(work, lwork, width * order);
         return t && QrBlocks<T>{m, n, a, lda, tau, t.data(), crew.threads(), {order, n, width}}.factor();
     };
     const i64 room = i64(std::real(for_one_thread));
     if (lwork != -1 && !on_threads()) {
-        const Workspace<T> space(work, lwork, room);
+        const LapackWork<T> space(work, lwork, room);
         core::geqrf(m, n, a, lda, tau, space ? space.data() : work, space ? std::max(lwork, room) : lwork, info);
     }
     work[0] = work_size<T>(std::max(factors, room));
@@ -177,7 +148,7 @@ void factor_other_panel(i64 m, i64 n, i64 lda, i64 wanted, T* work, i64 lwork, i
     *info = m < 0 ? -1 : n < 0 ? -2 : lda < std::max<i64>(1, m) ? -4 : 0;
     if (*info == 0 && lwork == -1) work[0] = work_size<T>(wanted);
     if (*info != 0 || lwork == -1 || m == 0 || n == 0) return;
-    if (const Workspace<T> space(work, lwork, wanted); space)
+    if (const LapackWork<T> space(work, lwork, wanted); space)
         factor(space.data());
     else
         *info = -9;

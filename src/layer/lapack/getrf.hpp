@@ -13,10 +13,8 @@
 namespace vok::lapack {
 
 constexpr i64 getrf_threaded_from = 250;  // below, one thread is as fast
-constexpr i64 getrf_nb(i64 order)
-{
-    return order < 600 ? 16 : order < 900 ? 24 : order < 1200 ? 32 : order < 2500 ? 48 : 96;
-}
+// The columns of a panel. Narrow ones keep all threads at work, which large matrices do anyway.
+constexpr i64 getrf_nb(i64 order) { return std::clamp<i64>(order / 256 * 8, 16, 96); }
 
 // From this order on the panels are factored in blocks themselves, so that idle threads can help.
 constexpr i64 getrf_large = 5000, getrf_inner_nb = 16;

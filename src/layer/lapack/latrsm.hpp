@@ -1,5 +1,6 @@
 // Triangular solves with many right-hand sides, each with its own shift on the diagonal and its own scale
-// factor, which keeps every value on the way from overflowing.
+// factor, which keeps every value on the way from overflowing. Only callers of the exported latrsm_uxny and nrmmax come
+// here, with the triangle of a complex Schur form.
 #pragma once
 
 #include <vok/core_blas.h>

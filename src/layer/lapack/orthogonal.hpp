@@ -167,7 +167,7 @@ void apply_q(Storage storage, const Core& judge, char side, char trans, i64 m, i
     }
 
     const i64 order = left ? m : n;
-    if (const Workspace<T> space(work, lwork, room_to_apply(order, k, across)); space) {
+    if (const LapackWork<T> space(work, lwork, room_to_apply(order, k, across)); space) {
         const bool worth = double(m) * double(n) * double(k) >= least_orthogonal_work;
         const Crew crew(worth ? threads : 1, 2 * blas::work_of<T>(m, n, k) * blas::nanoseconds_per_work);
         apply_reflectors<T>({storage, order, k, a, lda, tau}, left, transposed, c, ldc, across, space.data(),
@@ -243,7 +243,7 @@ template <class T> void orgqr(i64 m, i64 n, i64 k, T* a, i64 lda, const T* tau, 
                        (shares_rows(m, k, n, threads) ? least_orthogonal_work : least_generated_work);
     const Crew crew(worth ? threads : 1, blas::work_of<T>(m, n, k) * blas::nanoseconds_per_work);
     const i64 room = tiny || crew.threads() > 1 ? needed : n * nb;
-    const Workspace<T> space(work, lwork, room);
+    const LapackWork<T> space(work, lwork, room);
     if (!space) return core::orgqr(m, n, k, a, lda, tau, work, lwork, info);
     if (tiny) return core::org2r(m, n, k, a, lda, tau, space.data(), info);
     if (crew.threads() == 1) {

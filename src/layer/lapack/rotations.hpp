@@ -1,5 +1,5 @@
-// Sequences of plane rotations. The lines that they don't mix are shared among the threads: the columns
-// when rows are turned, and the rows when columns are.
+// Sequences of plane rotations, the exported lasr3. The lines that they don't mix are shared among the threads: the
+// columns when rows are turned, and the rows when columns are.
 #pragma once
 
 #include <vok/core_lapack.h>

@@ -1,4 +1,5 @@
-// One level of a divide-and-conquer eigensolver for symmetric tridiagonal matrices.
+// One level of a divide-and-conquer eigensolver for symmetric tridiagonal matrices, for callers of the exported
+// dstedc_merge, who run through the levels themselves. The layer's own eigensolver is in laed0.hpp.
 //
 // Level 0 solves leaves of nb rows, torn off their neighbours. Each further level joins neighbouring
 // blocks in pairs: the element that couples them is a change of rank one to the two blocks' eigenvalues.

@@ -32,7 +32,7 @@ void sytrd(char uplo, i64 n, T* a, i64 lda, Real<T>* d, Real<T>* e, T* tau, T* w
     // What the core's routine refuses must reach it whole.
     const bool fits = (upper || blas::is(uplo, 'L')) && lda >= n && lwork > 0;
     const bool shared = fits && n >= sytrd_shared_from<T> && vok_serv_get_max_threads() > 1;
-    const Workspace<T> w(work, lwork, shared ? n * sytrd_nb : 0);
+    const LapackWork<T> w(work, lwork, shared ? n * sytrd_nb : 0);
 
     // Columns are reduced from the left, or for an upper triangle from the right.
     i64 left = n;

@@ -1,6 +1,7 @@
-// QR factorization of tall, narrow matrices, and the product with its Q. The rows are cut into parts that are
-// factored side by side, each in blocks of rows that stay in the cache; then the triangles that the parts leave
-// are stacked and factored once more.
+// QR factorization of tall, narrow matrices, and the product with its Q: the exported getsqr and gemtsqr, which nothing
+// else here calls. The rows are cut into parts that are factored side by side; then the triangles that the parts leave
+// are stacked and factored once more. A part that is larger than the cache is a chain of blocks, each factored with the
+// triangle before it. With up to 30 columns there are none: each block is a part of its own then.
 #pragma once
 
 #include <vok/core_lapack.h>
@@ -138,7 +139,7 @@ template <class T> void getsqr(i64 m, i64 n, T* a, i64 lda, T* t, i64 tsize, T* 
         *info = lda < m ? -4 : -6;
         return;
     }
-    const Workspace<T> space(work, lwork, needed);
+    const LapackWork<T> space(work, lwork, needed);
     if (!space) {
         *info = -8;
         return;
@@ -252,7 +253,7 @@ void gemtsqr(char side, char trans, i64 m, i64 n, i64 k, const T* a, i64 lda, co
         *info = k > cut.n ? -5 : lda < cut.rows ? -7 : -11;
         return;
     }
-    const Workspace<T> space(work, lwork, needed);
+    const LapackWork<T> space(work, lwork, needed);
     if (!space) {
         *info = -13;
         return;

@@ -19,9 +19,9 @@ template <class T> T work_size(i64 size)
 constexpr bool has_no_entry(i64 lwork) { return lwork < 1 && lwork != -1; }
 
 // The caller's workspace if it is long enough, or else one of our own.
-template <class T> class Workspace {
+template <class T> class LapackWork {
 public:
-    Workspace(T* given, i64 given_length, i64 length)
+    LapackWork(T* given, i64 given_length, i64 length)
         : own_(given_length >= length ? 0 : length), data_(given_length >= length ? given : own_.data())
     {
     }

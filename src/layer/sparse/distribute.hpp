@@ -25,11 +25,11 @@ template <class I, class Value> struct Entry {
 };
 
 // Lines 2^shift at a time: single ones where they are few.
-struct Groups {
+struct LineGroups {
     i64 count;
     int shift;
 
-    Groups(i64 lines, i64 entries) : count(1), shift(0)
+    LineGroups(i64 lines, i64 entries) : count(1), shift(0)
     {
         const i64 wanted = lines <= most_groups ? lines + 1 : std::clamp<i64>(entries / group_entries, 1, most_groups);
         while ((lines >> shift) >= wanted) ++shift;
@@ -94,7 +94,7 @@ i32 distribute_few(i64 entries, const Source& source, Extent size, size_t entry_
 
 // Counts for each piece how many entries go to each group. False when one lies outside the matrix.
 template <class Value, class Source>
-bool count_groups(i64 pieces, const Source& source, Extent size, const Groups& groups, i64* counts)
+bool count_groups(i64 pieces, const Source& source, Extent size, const LineGroups& groups, i64* counts)
 {
     std::fill_n(counts, pieces * groups.count, 0);
     std::atomic<bool> valid = true;
@@ -119,7 +119,7 @@ i32 distribute(i64 pieces, i64 entries, const Source& source, Extent size, size_
 {
     if (pieces == 1 && (entries + size.lines < least_grouped || size.lines <= most_groups))
         return distribute_few<Value>(entries, source, size, entry_bytes, to, place);
-    const Groups groups(size.lines, entries);
+    const LineGroups groups(size.lines, entries);
     const Buffer<i64> next(pieces * groups.count);
     const Buffer<Entry<I, Value>> grouped(groups.shift > 0 ? entries : 0);
     if (!next || !grouped) return VOK_SPARSE_NO_MEMORY;

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "common/split.hpp"
-#include "core/sparse/pack.hpp"
+#include "core/sparse/record_lines.hpp"
 #include "layer/parallel/runner.hpp"
 
 namespace vok::sparse {

@@ -67,9 +67,9 @@ private:
 };
 
 // The blocks of a record, whichever way they lie.
-template <class T> struct Blocks {
+template <class T> struct RecordBlocks {
     template <class I>
-    explicit Blocks(const FormatRecord<I>& record)
+    explicit RecordBlocks(const FormatRecord<I>& record)
         : values(static_cast<T*>(record.values)),
           size(record.block_size),
           row_step(record.block_layout == row_major ? size : 1),
@@ -87,8 +87,8 @@ template <class T> struct Blocks {
 
 // Copies the smaller of two blocks into or out of the larger one, transposed if their layouts differ.
 template <class T>
-[[gnu::always_inline]] inline void copy_block(const Blocks<T>& from, const T* __restrict source, const Blocks<T>& to,
-                                              T* __restrict target)
+[[gnu::always_inline]] inline void copy_block(const RecordBlocks<T>& from, const T* __restrict source,
+                                              const RecordBlocks<T>& to, T* __restrict target)
 {
     const auto copy = [=, from = from, to = to](auto size) {
         if ((from.row_step == 1) == (to.row_step == 1))
@@ -139,7 +139,7 @@ template <class T, class I> i32 merge_blocks(const FormatRecord<I>& from, Format
         return blocks;
     };
     const auto fill = [&](i64 first, i64 last, i64 position) {
-        const Blocks<T> source(from), target(to);
+        const RecordBlocks<T> source(from), target(to);
         const auto open = [&](i64 column) {
             if (target.values && r > 1) std::fill(target.at(position, 0, 0), target.at(position + 1, 0, 0), T(0));
             to.col_indx[position++] = I(column + base);
@@ -172,7 +172,7 @@ template <class T, class I> i32 split_blocks(const FormatRecord<I>& from, Format
         return blocks < 0 ? -1 : count_of(blocks, s * s);
     };
     const auto fill = [&](i64 first, i64 last, i64 position) {
-        const Blocks<T> source(from), target(to);
+        const RecordBlocks<T> source(from), target(to);
         RowCursors<I> cursor(from, 1);
         for (i64 row = first; row < last; ++row) {
             const i64 length = count_entries(from, row, row + 1) * s;

@@ -47,7 +47,7 @@ void finish_streaming()
 #endif
 }
 
-template <class T> bool is_streamed(const Lines& lines, const Operands<T>& to)
+template <class T> bool is_streamed(const MatrixLines& lines, const Operands<T>& to)
 {
     const i64 row_bytes = to.n * i64(sizeof(T));
     return to.beta == T(0) && (to.are_vectors() || (to.by_rows && to.ldc == to.n)) &&
@@ -56,7 +56,7 @@ template <class T> bool is_streamed(const Lines& lines, const Operands<T>& to)
 
 }  // namespace
 
-i64 Lines::pieces() const
+i64 MatrixLines::pieces() const
 {
     if (nanoseconds < 2 * least_piece) return 1;
     const i64 threads = threads_to_cut_for();
@@ -66,7 +66,7 @@ i64 Lines::pieces() const
 }
 
 template <class T>
-void share_product(const Lines& lines, FunctionRef<i64(i64)> work_before,
+void share_product(const MatrixLines& lines, FunctionRef<i64(i64)> work_before,
                    FunctionRef<void(i64, i64, const Operands<T>&)> multiply, const Operands<T>& to, T* dot)
 {
     const i64 pieces = lines.pieces(), row_bytes = to.n * i64(sizeof(T));
@@ -99,9 +99,9 @@ void share_product(const Lines& lines, FunctionRef<i64(i64)> work_before,
         parts[k] = std::accumulate(sums[k].begin(), sums[k].begin() + pieces, Real<T>(0));
 }
 
-#define VOK_INSTANCE(T)                                                                                               \
-    template void share_product(const Lines&, FunctionRef<i64(i64)>, FunctionRef<void(i64, i64, const Operands<T>&)>, \
-                                const Operands<T>&, T*);
+#define VOK_INSTANCE(T)                                                    \
+    template void share_product(const MatrixLines&, FunctionRef<i64(i64)>, \
+                                FunctionRef<void(i64, i64, const Operands<T>&)>, const Operands<T>&, T*);
 VOK_INSTANCE(float)
 VOK_INSTANCE(double)
 VOK_INSTANCE(std::complex<float>)

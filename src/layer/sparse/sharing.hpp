@@ -3,7 +3,7 @@
 
 #include "common/function_ref.hpp"
 #include "core/sparse/record_views.hpp"
-#include "layer/parallel/crew.hpp"
+#include "layer/parallel/runner.hpp"
 #include "layer/spblas/drivers.hpp"
 
 namespace vok::sparse {
@@ -11,7 +11,7 @@ namespace vok::sparse {
 using core::sparse::Operands, core::sparse::vectors;
 
 // The lines of a matrix: rows, rows of blocks or slices.
-struct Lines {
+struct MatrixLines {
     i64 count, height, rows;  // a line has `height` rows, but the last ends with the matrix
     i64 work;                 // of all, in any unit
     double nanoseconds;       // that they take on one thread
@@ -31,7 +31,7 @@ template <class View> auto work_of(const View& a)
     return core::sparse::LineWork(a.starts, a.ends, a.rows / core::sparse::line_height(a));
 }
 
-template <class View> Lines lines_of(const View& a, i64 columns, i64 work)
+template <class View> MatrixLines lines_of(const View& a, i64 columns, i64 work)
 {
     // With everything in the cache, where it matters; more columns share the loads of an entry.
     constexpr double entry_time = 0.03 * sizeof(typename View::Value), further_column = 0.25;
@@ -40,7 +40,7 @@ template <class View> Lines lines_of(const View& a, i64 columns, i64 work)
             entry_time * double(work) * double(height * height) * (1 + further_column * double(columns - 1))};
 }
 
-template <class View> Lines lines_of(const View& a) { return lines_of(a, 1, work_of(a).total()); }
+template <class View> MatrixLines lines_of(const View& a) { return lines_of(a, 1, work_of(a).total()); }
 
 // Rows that a kernel is given at a time, or one line if that has more.
 constexpr i64 rows_of_portion = 512;
@@ -48,7 +48,7 @@ constexpr i64 rows_of_portion = 512;
 // Has multiply(first, last, operands) form the lines of the result; the operands' C starts with the first of them.
 // With `dot`, the result is a vector y, and *dot becomes the sum of conj(x[i]) y[i].
 template <class T>
-void share_product(const Lines& lines, FunctionRef<i64(i64 line)> work_before,
+void share_product(const MatrixLines& lines, FunctionRef<i64(i64 line)> work_before,
                    FunctionRef<void(i64 first, i64 last, const Operands<T>&)> multiply, const Operands<T>& to, T* dot);
 
 template <class View, class T> void multiply_shared(const View& a, const Operands<T>& to, T* dot = nullptr)
@@ -57,15 +57,15 @@ template <class View, class T> void multiply_shared(const View& a, const Operand
     const auto share_rows = [](i64 rows, i64 columns, const auto& copy) {
         constexpr i64 unit = 64;
         constexpr double number_time = 0.06 * sizeof(T);
-        const i64 pieces = Lines{ceil_div(rows, unit), unit, rows, rows, number_time * double(rows * columns)}.pieces();
+        const i64 pieces =
+            MatrixLines{ceil_div(rows, unit), unit, rows, rows, number_time * double(rows * columns)}.pieces();
         run_parallel(pieces, [&](i64 piece) { copy(slice_in_units(rows, unit, pieces, piece)); });
     };
     const auto share_lines = [&](const Operands<T>& panel, const auto& multiply) {
         share_product<T>(
             lines_of(a, panel.n, work.total()), [&](i64 line) { return work.before(line); }, multiply, panel, dot);
     };
-    const i64 threads = to.n > 1 && lines_of(a, to.n, work.total()).pieces() > 1 ? threads_to_cut_for() : 1;
-    spblas::multiply_panels(a, to, threads, share_rows, share_lines);
+    spblas::multiply_panels(a, to, share_rows, share_lines);
 }
 
 // The product with a handle that nothing was prepared for: on threads where the stored lines are rows of the result.

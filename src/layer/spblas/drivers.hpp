@@ -24,7 +24,7 @@ void multiply(const View& a, const Form& form, bool by_rows, i64 n, T alpha, con
     if constexpr (core::sparse::is_csr<View> || core::sparse::is_bsr<View>)
         if (core::sparse::is_plain<T>(form) && a.rows > 0)
             return multiply_panels<View, T>(
-                a, {by_rows, n, alpha, b, ldb, beta, c, ldc}, 1,
+                a, {by_rows, n, alpha, b, ldb, beta, c, ldc},
                 [](i64 rows, i64, const auto& copy) {
                     copy(Slice{0, rows});
                 },

@@ -70,7 +70,7 @@ struct Panels {
     bool copied;
 };
 
-template <class View, class T> Panels choose_panels(const View& a, const Operands<T>& to, i64 threads)
+template <class View, class T> Panels choose_panels(const View& a, const Operands<T>& to)
 {
     constexpr i64 narrowest = narrowest_panel<T>, few = 2 * narrowest;
     const Panels whole{to.n, false};
@@ -80,9 +80,6 @@ template <class View, class T> Panels choose_panels(const View& a, const Operand
     const i64 entries = core::sparse::count_entries(a.starts, a.ends, lines);
     const i64 uses = entries * height / std::max<i64>(a.columns, 1);  // of each row of B
     if (uses < 1 || entries * height * height * to.n < least_terms) return whole;
-    // Threads have a cache each, which together hold more, and a copy must go from one to the others.
-    constexpr i64 cache_of_thread = 3 << 20, many_uses = 10;
-    if (threads > 1 && uses < many_uses && a.columns * to.n * i64(sizeof(T)) < threads * cache_of_thread) return whole;
     const bool scattered = a.columns * widest_panel<T> * i64(sizeof(T)) > cached_panel_bytes && is_scattered(a);
     const i64 most = scattered ? most_panel_bytes : cached_panel_bytes;
     i64 width = widest_panel<T>;
@@ -114,13 +111,12 @@ void multiply_copied(const View& a, i64 first, i64 last, const T* rows, const Op
 // share_rows(count, n, body) calls body(slice) for all rows of a panel with n columns; share_lines(panel, multiply)
 // calls multiply(first, last, operands) for all lines of the matrix.
 template <class View, class T, class ShareRows, class ShareLines>
-void multiply_panels(const View& a, const Operands<T>& to, i64 threads, const ShareRows& share_rows,
-                     const ShareLines& share_lines)
+void multiply_panels(const View& a, const Operands<T>& to, const ShareRows& share_rows, const ShareLines& share_lines)
 {
     const auto as_it_lies = [&](i64 first, i64 last, const Operands<T>& part) {
         spblas::multiply_rows(a, first, last, part);
     };
-    auto [width, copied] = choose_panels(a, to, threads);
+    auto [width, copied] = choose_panels(a, to);
     if (width == to.n && !copied) return share_lines(to, as_it_lies);
     const Buffer<T> rows(copied ? a.columns * width : 0);
     if (!rows) width = 1;

@@ -60,15 +60,15 @@ inline const MemoryHooks in_arena = {
 inline const MemoryHooks& memory_hooks(const Arena* arena) { return arena ? in_arena : heap; }
 
 // A block from the hooks for the length of a scope.
-class Workspace {
+class HookedBlock {
 public:
-    Workspace(const MemoryHooks& hooks, size_t bytes, i64 alignment, Arena* arena = nullptr)
+    HookedBlock(const MemoryHooks& hooks, size_t bytes, i64 alignment, Arena* arena = nullptr)
         : hooks_(hooks), block_(hooks.allocate(bytes, alignment, arena))
     {
     }
-    ~Workspace() { hooks_.deallocate(block_); }
-    Workspace(const Workspace&) = delete;
-    Workspace& operator=(const Workspace&) = delete;
+    ~HookedBlock() { hooks_.deallocate(block_); }
+    HookedBlock(const HookedBlock&) = delete;
+    HookedBlock& operator=(const HookedBlock&) = delete;
 
     void* get() const { return block_; }
 

@@ -71,7 +71,7 @@ private:
     }
 
     vok_dft_four_step* record_ = nullptr;
-    std::optional<Workspace> own_;
+    std::optional<HookedBlock> own_;
     void* data_;
 };
 
@@ -116,7 +116,7 @@ template <class T> struct Transform {
         std::optional<WorkMatrix> work;
         if (record.mode == 0 && !work.emplace(record, size_t(ld * len1) * sizeof(T)).data()) return VOK_DFT_NO_MEMORY;
         const i64 bytes = std::max(record.first_node->work_bytes, record.second_node->work_bytes);
-        std::optional<Workspace> lines;
+        std::optional<HookedBlock> lines;
         if (bytes && !lines.emplace(memory_hooks(nullptr), size_t(bytes), line_alignment).get())
             return VOK_DFT_NO_MEMORY;
         void* const workspace = lines ? lines->get() : nullptr;

@@ -27,7 +27,7 @@ constexpr Ends dd{End::dirichlet, End::dirichlet}, dn{End::dirichlet, End::neuma
     nn{End::neumann, End::neumann}, pp{End::periodic, End::periodic};
 
 // The lines of a pass: points 0 to n each, in `items` that are shared among the threads.
-struct Lines {
+struct GridLines {
     i64 n, step;             // along a line
     i64 per_item, distance;  // lines side by side
     i64 items, items_distance;
@@ -62,17 +62,17 @@ struct Lines {
     }
 };
 
-inline Lines rows_2d(const vok_pdepl_thread_params& g) { return {g.nx, 1, 1, g.nx + 1, g.ny + 1, g.nx + 1}; }
-inline Lines columns_2d(const vok_pdepl_thread_params& g) { return {g.ny, g.nx + 1, 1, 1, g.nx + 1, 1}; }
-inline Lines along_x(const vok_pdepl_thread_params& g)
+inline GridLines rows_2d(const vok_pdepl_thread_params& g) { return {g.nx, 1, 1, g.nx + 1, g.ny + 1, g.nx + 1}; }
+inline GridLines columns_2d(const vok_pdepl_thread_params& g) { return {g.ny, g.nx + 1, 1, 1, g.nx + 1, 1}; }
+inline GridLines along_x(const vok_pdepl_thread_params& g)
 {
     return {g.nx, 1, g.ny + 1, g.nx + 1, g.nz + 1, (g.nx + 1) * (g.ny + 1)};
 }
-inline Lines along_y(const vok_pdepl_thread_params& g)
+inline GridLines along_y(const vok_pdepl_thread_params& g)
 {
     return {g.ny, g.nx + 1, g.nx + 1, 1, g.nz + 1, (g.nx + 1) * (g.ny + 1)};
 }
-inline Lines along_z(const vok_pdepl_thread_params& g)
+inline GridLines along_z(const vok_pdepl_thread_params& g)
 {
     return {g.nz, (g.nx + 1) * (g.ny + 1), g.nx + 1, 1, g.ny + 1, g.nx + 1};
 }
@@ -92,7 +92,7 @@ template <> struct Arrays<float> {
 
 // Runs body(first, last) over chunks of items. It returns false when a line of the chunk failed, and the
 // grid's status tells how many chunks did.
-template <class Body> void run_pass(vok_pdepl_thread_params& grid, const Lines& lines, const Body& body)
+template <class Body> void run_pass(vok_pdepl_thread_params& grid, const GridLines& lines, const Body& body)
 {
     constexpr i64 items_per_chunk = 6, points_per_thread = 2048;
     if (grid.status < 0) return;

@@ -215,11 +215,6 @@ Mask solve_lines(const Fold& line, Singular rule, Mask pinned, Eliminated* rows,
 // `count` lines, n points each; lanes without a line are 0.
 template <class T> void load(i64 n, const T* x, i64 step, i64 distance, i64 count, Values* values)
 {
-    if (count == width && distance == 1) {
-        for (i64 k = 0; k < n; ++k)
-            for (i64 line = 0; line < width; ++line) values[k][line] = double(x[k * step + line]);
-        return;
-    }
     for (i64 k = 0; k < n; ++k) {
         values[k] = Values{};
         for (i64 line = 0; line < count; ++line) values[k][line] = double(x[k * step + line * distance]);
@@ -228,18 +223,13 @@ template <class T> void load(i64 n, const T* x, i64 step, i64 distance, i64 coun
 
 template <class T> void store(i64 n, const Values* values, T* x, i64 step, i64 distance, i64 count)
 {
-    if (count == width && distance == 1) {
-        for (i64 k = 0; k < n; ++k)
-            for (i64 line = 0; line < width; ++line) x[k * step + line] = T(values[k][line]);
-        return;
-    }
     for (i64 k = 0; k < n; ++k)
         for (i64 line = 0; line < count; ++line) x[k * step + line * distance] = T(values[k][line]);
 }
 
 // Loads groups of lines out of the items from `first` to `last`, lets solve(line, count, u, rows) replace
 // them, and stores them. Lanes without a line hold zeros and can't fail.
-template <class T, class Solve> bool solve_items(const Lines& lines, T* f, i64 first, i64 last, const Solve& solve)
+template <class T, class Solve> bool solve_items(const GridLines& lines, T* f, i64 first, i64 last, const Solve& solve)
 {
     const i64 points = lines.n + 1;
     const Buffer<Values> u(points);
@@ -329,7 +319,7 @@ template <class T> struct Diagonals {
 
 // Whether line 0, which holds the means of the other directions, has itself a mean of 0. Values that a program has
 // centred keep one of 1e-9 of the largest, if there are millions that were all positive.
-template <class T> bool mean_vanishes(const vok_pdepl_thread_params& grid, const Lines& lines, bool with_last)
+template <class T> bool mean_vanishes(const vok_pdepl_thread_params& grid, const GridLines& lines, bool with_last)
 {
     constexpr double rounding = std::is_same_v<T, float> ? 1e-6 : 1e-8;
     const T* const f = Arrays<T>{grid}.f;
@@ -345,7 +335,7 @@ inline const i64* transform_of(const vok_pdepl_thread_params& grid, i64 place)
 }
 
 template <class T>
-void solve_uniform(vok_pdepl_thread_params& grid, const Lines& lines, Ends ends, i64 edge, Singular rule,
+void solve_uniform(vok_pdepl_thread_params& grid, const GridLines& lines, Ends ends, i64 edge, Singular rule,
                    Modes<T> inner, Modes<T> outer)
 {
     const bool neumann = ends.first == End::neumann && ends.last == End::neumann;
@@ -402,7 +392,7 @@ template <class T> void solve_3d(vok_pdepl_thread_params& grid, Ends ends)
 template <class T> void solve_nonuniform(vok_pdepl_thread_params& grid, Ends ends)
 {
     const Arrays<T> arrays{grid};
-    const Lines lines = along_x(grid);
+    const GridLines lines = along_x(grid);
     const bool neumann = ends.first == End::neumann && ends.last == End::neumann;
     const i64 n = lines.n, edge = neumann ? 0 : grid.edge_pad;
     const Range range(ends, n, edge);
@@ -447,7 +437,7 @@ template <class T> void solve_sphere(vok_pdepl_thread_params& grid, Ends ends)
     const Arrays<T> arrays{grid};
     const T* const weights = arrays.weights;
     const double shift = arrays.shift;
-    const Lines lines = columns_2d(grid);
+    const GridLines lines = columns_2d(grid);
     const i64 n = lines.n;
     const auto between = [=](i64 j) { return (double(weights[j]) + double(weights[j + 1])) / 2; };
 
@@ -472,12 +462,12 @@ template <class T> void solve_sphere(vok_pdepl_thread_params& grid, Ends ends)
         });
     };
     const bool with_poles = ends.periodic();
-    Lines shared = lines;
+    GridLines shared = lines;
     if (with_poles) --shared.items;  // the last column goes with the first
     run_pass(grid, shared, [&](i64 first, i64 last) {
         bool solved = true;
         if (with_poles && first == 0) {
-            const Lines both{n, lines.step, 2, grid.nx, 1, 0};
+            const GridLines both{n, lines.step, 2, grid.nx, 1, 0};
             solved = solve_items(both, arrays.f, 0, 0, solve_axis);
             first = 1;
         }

@@ -155,8 +155,8 @@ private:
 };
 
 template <class R>
-void transform(vok_pdepl_thread_params& grid, const Lines& lines, Places places, void* handle, Ends ends, bool forward,
-               bool space)
+void transform(vok_pdepl_thread_params& grid, const GridLines& lines, Places places, void* handle, Ends ends,
+               bool forward, bool space)
 {
     using Point = Across<R>;
     const bool padded = space && std::is_same_v<R, float>;

@@ -36,12 +36,12 @@ template <class I> bool rows_are_sorted(const Pattern<I>& a, i64 first, i64 last
     return true;
 }
 
-template <class T> struct Blocks {
+template <class T> struct BlockValues {
     T* values;
     i64 order = 1;
     bool by_columns = false;
 
-    Blocks from(i64 position) const { return {values + position * order * order, order, by_columns}; }
+    BlockValues from(i64 position) const { return {values + position * order * order, order, by_columns}; }
 
     Strided<T> operator[](i64 position) const
     {
@@ -50,14 +50,14 @@ template <class T> struct Blocks {
 };
 
 template <class T, class I> struct Operand : Pattern<I> {
-    Blocks<const T> blocks;
+    BlockValues<const T> blocks;
 };
 
 // The arrays that the rows of a result go to.
 template <class T, class I> struct Result {
     I* indices;
     i64 base;
-    Blocks<T> blocks;
+    BlockValues<T> blocks;
 };
 
 }  // namespace vok::core::sparse

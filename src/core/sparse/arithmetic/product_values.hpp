@@ -62,7 +62,7 @@ template <class T>
 // names. `unit_diagonal` is null, or has for each row of the matrix the position of an entry that has ones on its
 // diagonal.
 template <class T, class I, class Target>
-void add_terms(T alpha, Row<I> left, Blocks<const T> factors, Operand<T, I> right, const I* unit_diagonal,
+void add_terms(T alpha, Row<I> left, BlockValues<const T> factors, Operand<T, I> right, const I* unit_diagonal,
                const Target& target)
 {
     for (i64 entry = 0; entry < left.size; ++entry) {
@@ -87,19 +87,19 @@ void add_terms(T alpha, Row<I> left, Blocks<const T> factors, Operand<T, I> righ
 
 // The values of a sparse row that has all columns of the product, in any order. Markers need no start values.
 template <class T, class I>
-void sum_values(const Row<I>& left, const Blocks<const T>& factors, const Operand<T, I>& right, const I* unit_diagonal,
-                Row<I> result, Blocks<T> sums, I* markers)
+void sum_values(const Row<I>& left, const BlockValues<const T>& factors, const Operand<T, I>& right,
+                const I* unit_diagonal, Row<I> result, BlockValues<T> sums, I* markers)
 {
     for (i64 place = 0; place < result.size; ++place) markers[result.column(place)] = I(place);
     std::fill_n(sums.values, result.size * sums.order * sums.order, T(0));
     add_terms(T(1), left, factors, right, unit_diagonal, [=](i64 column, i64 order) {
-        return Blocks<T>{sums.values, order, sums.by_columns}[markers[column]];
+        return BlockValues<T>{sums.values, order, sums.by_columns}[markers[column]];
     });
 }
 
 // Adds to the rows of a dense matrix that belong to this row of blocks.
 template <class T, class I>
-void add_to_dense(T alpha, const Row<I>& left, const Blocks<const T>& factors, const Operand<T, I>& right,
+void add_to_dense(T alpha, const Row<I>& left, const BlockValues<const T>& factors, const Operand<T, I>& right,
                   Strided<T> rows)
 {
     add_terms<T, I>(alpha, left, factors, right, nullptr, [=](i64 column, i64 order) {

@@ -9,7 +9,7 @@ namespace vok::core::sparse {
 
 // What goes with the patterns of Factors.
 template <class T, class I> struct FactorValues {
-    Blocks<const T> left, right, middle = {};
+    BlockValues<const T> left, right, middle = {};
     const I* unit_diagonal = nullptr;  // positions of M's diagonal, if that is taken as ones
 };
 
@@ -103,10 +103,10 @@ public:
 
     // `scratch` has room for a row of X M, if there is an M.
     template <class T>
-    void sum(const FactorValues<T, I>& values, const Row<I>& result, Blocks<T> sums, T* scratch) const
+    void sum(const FactorValues<T, I>& values, const Row<I>& result, BlockValues<T> sums, T* scratch) const
     {
         if (sums.order == 1) prefetch_next(factors_.middle ? values.middle.values : values.right.values);
-        Blocks<const T> left = values.left.from(factors_.left.begin(row_));
+        BlockValues<const T> left = values.left.from(factors_.left.begin(row_));
         if (factors_.middle) {
             sum_values<T, I>(factors_.left[row_], left, {*factors_.middle, values.middle}, values.unit_diagonal, left_,
                              {scratch, sums.order, sums.by_columns}, markers_);

@@ -115,7 +115,7 @@ auto write_terms(T alpha, const Operand<T, I>& a, const Operand<T, I>& b, const 
             sum = first ? term : sum + term;
         };
         c.indices[start + place] = I(column + c.base);
-        const Blocks<const T>& from = from_a ? a.blocks : b.blocks;
+        const BlockValues<const T>& from = from_a ? a.blocks : b.blocks;
         if (from.order == 1) return put(c.blocks.values[start + place], from.values[position]);
         const Strided<T> sum = c.blocks[start + place];
         const Strided<const T> block = from[position];

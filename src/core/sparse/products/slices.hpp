@@ -52,11 +52,11 @@ private:
     // False when some sum is NaN.
     template <int width> bool sum_in_packs(const T* numbers, i64 first, i64 last, const T* x, T* sums) const
     {
-        using Pack = core::sparse::Pack<T, width>;
+        using Numbers = core::sparse::RegisterPack<T, width>;
         constexpr int packs = slice_height / width;
         constexpr i64 line = 64 / sizeof(T), ahead = 32 * line;
         const I* const index = indices.data();
-        Pack all;
+        Numbers all;
         for (i64 slice = first; slice < last; ++slice, sums += slice_height) {
             const i64 begin = starts[size_t(slice)], end = starts[size_t(slice) + 1];
             if (runs == Runs::by_diagonal && begin < end &&
@@ -64,14 +64,14 @@ private:
                 sum_nonzeros(numbers, slice, x, sums);  // a diagonal leaves the matrix
                 continue;
             }
-            Pack sum[packs];
+            Numbers sum[packs];
             for (i64 run = begin; run < end; ++run) {
                 const T* const from = numbers + run * slice_height;
                 for (i64 k = 0; k < slice_height; k += line) __builtin_prefetch(from + ahead + k);
                 if (runs == Runs::by_place) __builtin_prefetch(index + run * slice_height + ahead);
 #pragma GCC unroll 4
                 for (int k = 0; k < packs; ++k) {
-                    Pack a, b;
+                    Numbers a, b;
                     a.load(from + k * width);
                     if constexpr (runs == Runs::by_place)
                         b.gather(x, index + run * slice_height + k * width);

@@ -8,8 +8,8 @@
 
 #include "common/array.hpp"
 #include "core/sparse/blocks.hpp"
+#include "core/sparse/kept_memory.hpp"
 #include "core/sparse/record_views.hpp"
-#include "core/sparse/workspace.hpp"
 
 namespace vok::sparse {
 
@@ -200,7 +200,7 @@ template <class T, class I> struct BlockTriangle {
 
 template <class T, class I> struct SplitBlocks : StageData {
     BlockTriangle<T, I> lower, upper;
-    Workspace<T> work;  // r and z
+    KeptMemory<T> work;  // r and z
 
     explicit SplitBlocks(const Bsr<T, I>& a) : lower(a, true), upper(a, false), work(2 * a.rows) {}
 };

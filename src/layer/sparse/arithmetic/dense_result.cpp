@@ -34,7 +34,8 @@ i32 multiply_into(const Factors<I>& factors, const FactorValues<T, I>& values, T
     if (!dense.holds(rows, columns)) return VOK_SPARSE_INVALID_VALUE;
     if (rows < 1 || columns < 1) return VOK_SPARSE_SUCCESS;
     const Strided<T> c = dense.strided();
-    const Team<I> team(estimate_terms(factors, block) + rows * columns / numbers_per_term, factors.rows, nullptr);
+    const ProductTeam<I> team(estimate_terms(factors, block) + rows * columns / numbers_per_term, factors.rows,
+                              nullptr);
     ProductMemory<I> memory(factors, team.runners, false);
     run_parallel(team.pieces, team.runners, [&](i64 piece, i64 runner) {
         const auto [first, size] = slice_even(factors.rows, team.pieces, piece);

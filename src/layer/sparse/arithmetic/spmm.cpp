@@ -8,9 +8,6 @@ namespace vok::sparse {
 
 namespace {
 
-// Results with at least so many rows, of so many entries on average, are divided by their entries.
-constexpr i64 balanced_from_rows = 101, balanced_from_entries = 151;
-
 template <class I> i32 csr__g_n_spmm_set_workspace_len(I requested_threads, I cols, I, i64* length, I* threads)
 {
     *threads = std::clamp<I>(requested_threads, 1, vok_serv_get_max_threads());
@@ -39,7 +36,7 @@ i32 csr__g_n_spmm_compute_nnz(I rows, I cols, I a_base, const T*, const I* a_col
 {
     const Factors<I> factors{rows, cols, {a_starts, a_ends, a_columns, a_base}, {b_starts, b_ends, b_columns, b_base}};
     if (!have_their_bases(factors)) return VOK_SPARSE_INVALID_VALUE;
-    const Team<I> team(estimate_terms(factors, 1), threads, workspace);
+    const ProductTeam<I> team(estimate_terms(factors, 1), threads, workspace);
     return count_rows(factors, team, c_base, c_starts, nullptr) ? VOK_SPARSE_SUCCESS : VOK_SPARSE_NO_MEMORY;
 }
 
@@ -52,19 +49,18 @@ i32 bsr__g_n_spmm_finalize(I rows, I cols, I a_base, const T* a_values, const I*
     const Factors<I> factors{rows, cols, {a_starts, a_ends, a_columns, a_base}, {b_starts, b_ends, b_columns, b_base}};
     const FactorValues<T, I> values{{a_values, block_size, a_by_columns != 0},
                                     {b_values, block_size, b_by_columns != 0}};
-    const Blocks<T> sums{c_values, block_size, a_by_columns && b_by_columns};
+    const BlockValues<T> sums{c_values, block_size, a_by_columns && b_by_columns};
     const auto sum_row = [&](const RowProduct<I>& product, const Row<I>& result, i64 position, i64) {
         product.template sum<T>(values, result, sums.from(position), nullptr);
     };
     const SumRow<I> sum = sum_row;
 
     const i64 entries = c_starts[rows] - c_base;
-    const Team<I> team(std::max(entries, estimate_terms(factors, block_size)), threads, workspace);
-    const bool balanced = rows >= balanced_from_rows && entries / rows >= balanced_from_entries;
+    const ProductTeam<I> team(std::max(entries, estimate_terms(factors, block_size)), threads, workspace);
     const bool has_columns =
         values_only && (request == VOK_SPARSE_WHOLE_PRODUCT || request == VOK_SPARSE_FINALIZE_PRODUCT);
-    fill_rows(factors, team, balanced ? cut_by_work(rows, c_starts, team.pieces) : Cuts(),
-              {c_base, c_starts, c_columns, !has_columns}, wants_values(request) ? &sum : nullptr);
+    fill_rows(factors, team, cut_by_work(rows, c_starts, team.pieces), {c_base, c_starts, c_columns, !has_columns},
+              wants_values(request) ? &sum : nullptr);
     return VOK_SPARSE_SUCCESS;
 }
 

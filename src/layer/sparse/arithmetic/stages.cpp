@@ -45,7 +45,8 @@ template <class I> i64 estimate_terms(const Factors<I>& factors, i64 block)
     return factors.rows + i64(std::min(terms * double(block) * double(block) * double(block), plenty));
 }
 
-template <class I> bool count_rows(const Factors<I>& factors, const Team<I>& team, i64 base, I* starts, i64* work)
+template <class I>
+bool count_rows(const Factors<I>& factors, const ProductTeam<I>& team, i64 base, I* starts, i64* work)
 {
     ProductMemory<I> memory(factors, team.runners, false);
     // A runner clears its markers when it first comes, the last one included, which tells that it has.
@@ -76,7 +77,7 @@ template <class I> bool count_rows(const Factors<I>& factors, const Team<I>& tea
 }
 
 template <class I>
-void fill_rows(const Factors<I>& factors, const Team<I>& team, const Cuts& cuts, const RowsToFill<I>& c,
+void fill_rows(const Factors<I>& factors, const ProductTeam<I>& team, const Cuts& cuts, const RowsToFill<I>& c,
                const SumRow<I>* sum)
 {
     ProductMemory<I> memory(factors, team.runners, c.lists_columns);
@@ -94,11 +95,12 @@ void fill_rows(const Factors<I>& factors, const Team<I>& team, const Cuts& cuts,
     });
 }
 
-#define INSTANTIATE(T, I)                                                       \
-    template bool have_their_bases(const Factors<I>&);                          \
-    template i64 estimate_terms(const Factors<I>&, i64);                        \
-    template bool count_rows(const Factors<I>&, const Team<I>&, i64, I*, i64*); \
-    template void fill_rows(const Factors<I>&, const Team<I>&, const Cuts&, const RowsToFill<I>&, const SumRow<I>*);
+#define INSTANTIATE(T, I)                                                                                \
+    template bool have_their_bases(const Factors<I>&);                                                   \
+    template i64 estimate_terms(const Factors<I>&, i64);                                                 \
+    template bool count_rows(const Factors<I>&, const ProductTeam<I>&, i64, I*, i64*);                   \
+    template void fill_rows(const Factors<I>&, const ProductTeam<I>&, const Cuts&, const RowsToFill<I>&, \
+                            const SumRow<I>*);
 VOK_EACH_INDEX(INSTANTIATE, void)
 
 }  // namespace vok::sparse

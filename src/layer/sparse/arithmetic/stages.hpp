@@ -9,7 +9,7 @@
 
 namespace vok::sparse {
 
-using core::sparse::Blocks, core::sparse::Factors, core::sparse::FactorValues, core::sparse::ProductMemory,
+using core::sparse::BlockValues, core::sparse::Factors, core::sparse::FactorValues, core::sparse::ProductMemory,
     core::sparse::Row, core::sparse::RowProduct;
 
 constexpr bool wants_values(i32 request)
@@ -37,11 +37,11 @@ template <class Work> Cuts cut_by_work(i64 rows, const Work* before, i64 pieces)
 }
 
 // Who works on a product.
-template <class I> struct Team {
+template <class I> struct ProductTeam {
     i64 pieces, runners;
     I* markers;  // one more than the widest() columns for each runner
 
-    Team(i64 terms, i64 most_runners, I* all_markers)
+    ProductTeam(i64 terms, i64 most_runners, I* all_markers)
         : pieces(most_runners < 2 ? 1 : pieces_for_work(terms)),
           runners(std::clamp<i64>(most_runners, 1, runners_for(pieces))),
           markers(all_markers)
@@ -51,7 +51,8 @@ template <class I> struct Team {
 
 // Writes where the rows start, and, unless it is null, the terms in front of each to `work`. Rows are divided
 // evenly. False when an index can't count the entries.
-template <class I> bool count_rows(const Factors<I>& factors, const Team<I>& team, i64 base, I* starts, i64* work);
+template <class I>
+bool count_rows(const Factors<I>& factors, const ProductTeam<I>& team, i64 base, I* starts, i64* work);
 
 template <class I> struct RowsToFill {
     i64 base;
@@ -65,7 +66,7 @@ template <class I> using SumRow = FunctionRef<void(const RowProduct<I>&, const R
 
 // Without cuts the rows are divided evenly; without `sum` they get no values.
 template <class I>
-void fill_rows(const Factors<I>& factors, const Team<I>& team, const Cuts& cuts, const RowsToFill<I>& c,
+void fill_rows(const Factors<I>& factors, const ProductTeam<I>& team, const Cuts& cuts, const RowsToFill<I>& c,
                const SumRow<I>* sum);
 
 }  // namespace vok::sparse

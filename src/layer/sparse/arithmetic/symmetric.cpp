@@ -8,8 +8,9 @@ namespace vok::sparse {
 
 namespace {
 
-// Rows of so many terms on average are divided by their terms.
-constexpr i64 balanced_from_terms = 1001;
+// Rows of more terms than this on average are shared by their terms. Those of lighter ones say less about the time than
+// the number of rows does.
+constexpr i64 most_terms_of_light_row = 1000;
 
 template <class T, class I> struct Slots {
     i64 base;
@@ -37,15 +38,16 @@ template <class X> void allocate_if_null(X*& slot, i64 count)
 }
 
 // Counts the rows unless their starts are there, and returns the cuts that their work calls for, if any.
-template <class I> Cuts ensure_starts(const Factors<I>& factors, const Team<I>& team, bool fills, i64 base, I*& starts)
+template <class I>
+Cuts ensure_starts(const Factors<I>& factors, const ProductTeam<I>& team, bool fills, i64 base, I*& starts)
 {
     if (starts) return {};
     const i64 rows = factors.rows;
     allocate_if_null(starts, rows + 1);
     Array<i64> work(fills && team.pieces > 1 ? size_t(rows) + 1 : 0);
     if (!count_rows(factors, team, base, starts, work.empty() ? nullptr : work.data())) throw std::bad_alloc();
-    const bool balanced = !work.empty() && work.back() >= balanced_from_terms * rows;
-    return balanced ? cut_by_work(rows, work.data(), team.pieces) : Cuts();
+    const bool heavy = !work.empty() && work.back() > most_terms_of_light_row * rows;
+    return heavy ? cut_by_work(rows, work.data(), team.pieces) : Cuts();
 }
 
 template <class T, class I>
@@ -53,7 +55,7 @@ void run_stages(i32 request, const Factors<I>& factors, const FactorValues<T, I>
                 bool has_columns, const Slots<T, I>& c)
 {
     const i64 block = values.left.order, numbers = block * block;
-    Team<I> team(estimate_terms(factors, block), vok_serv_get_max_threads(), nullptr);
+    ProductTeam<I> team(estimate_terms(factors, block), vok_serv_get_max_threads(), nullptr);
     Array<I> markers(size_t(team.runners * (factors.widest() + 1)));
     team.markers = markers.data();
     const Cuts cuts = ensure_starts(factors, team, request != VOK_SPARSE_COUNT_ROWS, c.base, c.starts);
@@ -72,7 +74,7 @@ void run_stages(i32 request, const Factors<I>& factors, const FactorValues<T, I>
     allocate_if_null(c.values, count_of(entries, numbers));
     const i64 scratch_length = factors.middle ? factors.inner * numbers : 0;
     Array<T> scratch(size_t(team.runners * scratch_length));
-    const Blocks<T> sums{c.values, block, by_columns};
+    const BlockValues<T> sums{c.values, block, by_columns};
     const auto sum_row = [&](const RowProduct<I>& product, const Row<I>& result, i64 position, i64 runner) {
         product.sum(values, result, sums.from(position), scratch.data() + runner * scratch_length);
     };

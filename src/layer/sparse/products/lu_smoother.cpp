@@ -28,7 +28,7 @@ void smooth_blocks(const Bsr<T, I>& a, const Step<T>& step, const Lower& lower, 
     const BlockSmoother<T, fixed> smoother(a.block, step.diag, step.inv_diag);
     T *const r = work, *const z = work + a.rows;
     const auto line_work = work_of(a);
-    const Lines lines = lines_of(a, 1, line_work.total());
+    const MatrixLines lines = lines_of(a, 1, line_work.total());
     const i64 pieces = lines.pieces();
     const auto before = [&](i64 line) { return line_work.before(line); };
     run_parallel(pieces, [&](i64 piece) {

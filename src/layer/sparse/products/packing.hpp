@@ -26,7 +26,7 @@ template <class T, class I, Runs runs> Slices<T, I, runs>* slices_of(const Forma
 // A slice costs its runs, and as much as one more.
 inline i64 work_before_slice(const Array<i64>& starts, i64 slice) { return starts[size_t(slice)] + slice; }
 
-inline Lines lines_of_slices(const Array<i64>& starts, i64 rows, double run_time)
+inline MatrixLines lines_of_slices(const Array<i64>& starts, i64 rows, double run_time)
 {
     const i64 count = i64(starts.size()) - 1, work = work_before_slice(starts, count);
     return {count, slice_height, rows, work, run_time * double(work)};
@@ -121,7 +121,7 @@ template <Runs runs, class T, class I> bool ensure_slices(FormatRecord<I>& recor
     copy->indices.resize(size_t(copy->starts.back() * copy->indices_of_run));
 
     constexpr double run_time = 20;
-    const Lines lines = lines_of_slices(copy->starts, a.rows, run_time);
+    const MatrixLines lines = lines_of_slices(copy->starts, a.rows, run_time);
     const auto before = [&](i64 slice) { return work_before_slice(copy->starts, slice); };
     const i64 pieces = lines.pieces();
     run_parallel(pieces, [&](i64 piece) {

@@ -9,9 +9,8 @@ namespace vok::sparse::qr {
 
 namespace {
 
-// Once a column meets this share of all columns, those with 20 times the average of neighbours are set aside.
-constexpr i64 dense_share = 8;
-constexpr i64 pruning_options[8] = {1, 3, 1, 2, 0, 1, 200, 1}, default_options[8] = {};
+// Once a column meets an eighth of all columns, those with 20 times the average of neighbours are set aside.
+constexpr i64 dense_share = 8, pruned_tenths = 200;
 
 struct Graph {
     Array<i64> start, neighbours;
@@ -51,7 +50,11 @@ void dissect(const solver::Pattern<i64>& graph, Array<i64>& perm, Array<i64>& ip
     }
     i64 degree = 0;
     for (i64 v = 0; v < graph.n; ++v) degree = std::max(degree, graph.length(v));
-    const i64* const options = degree >= graph.n / dense_share ? pruning_options : default_options;
+    i64 options[8] = {};
+    if (degree >= graph.n / dense_share) {
+        options[VOK_PDS_ORDERING_GIVEN] = options[VOK_PDS_ORDERING_SEPARATORS] = 1;
+        options[VOK_PDS_ORDERING_PRUNING] = pruned_tenths;
+    }
     const i64 reserved = 1;
     i64 leaves = 4, separators[4 * 4] = {}, error = 0;
     vok_pds_metis_nodend_vavoviv_quv(&graph.n, graph.start, graph.column, &graph.base, options, perm.data(),

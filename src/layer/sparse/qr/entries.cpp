@@ -2,7 +2,7 @@
 #include <vok/sparse_qr.h>
 
 #include "common/array.hpp"
-#include "core/sparse/pack.hpp"
+#include "core/sparse/record_lines.hpp"
 #include "layer/sparse/qr/analysis.hpp"
 #include "layer/sparse/qr/factorization.hpp"
 

@@ -2,8 +2,8 @@
 // solves and Gauss-Seidel steps share it. Threads share one sweep at a time; what is called beside it sweeps alone.
 #pragma once
 
+#include "core/sparse/kept_memory.hpp"
 #include "core/sparse/triangular/slices.hpp"
-#include "core/sparse/workspace.hpp"
 #include "layer/sparse/known_pattern.hpp"
 #include "layer/sparse/triangular/schedule.hpp"
 
@@ -52,7 +52,7 @@ public:
     const Sides& sides() const { return sides_; }
 
     // Whoever has it may share sweeps among threads.
-    Workspace<T>& workspace() { return work_; }
+    KeptMemory<T>& workspace() { return work_; }
 
     // y = inv(side + diagonal) x, on the calling thread unless `shared`. x may be y.
     void solve(Side side, bool shared, const Diagonal<T>& diagonal, const T* x, T* y);
@@ -77,7 +77,7 @@ private:
     Schedule schedule_;
     ChunkLayout layout_;
     SideSlices<T, I> lower_, upper_;
-    Workspace<T> work_;  // two vectors for a Gauss-Seidel step
+    KeptMemory<T> work_;  // two vectors for a Gauss-Seidel step
 };
 
 // What the hints of a fill mode ask of its analysis.

@@ -106,7 +106,7 @@ i32 sorv_by_rows(i32, Descr descr, const Handle<I>* matrix, T omega, T alpha, T*
 
 template <class T, class I> i32 sorv_compact(i32, Descr, const Handle<I>* matrix, T omega, T alpha, T* x, const T* b)
 {
-    const Loan<T> rests(*static_cast<Workspace<T>*>(matrix->matrix->opt_data->sor_work));
+    const Loan<T> rests(*static_cast<KeptMemory<T>*>(matrix->matrix->opt_data->sor_work));
     if (!rests) return VOK_SPARSE_NO_MEMORY;
     share_pass(matrix->rows, [&](Slice rows) { std::copy_n(b + rows.first, rows.size, rests.data() + rows.first); });
     scale_start(alpha, x, matrix->cols);

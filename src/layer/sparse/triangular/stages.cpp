@@ -170,7 +170,7 @@ template <class T, class I> i32 sorv_stage(Handle<I>& matrix, OpHint<I>& hint)
         if (compact) {
             if (const i32 status = build_symmetric_unit<T>(*matrix.matrix)) return status;
             OptData<I>& data = *matrix.matrix->opt_data;
-            if (!data.sor_work) data.sor_work = new Workspace<T>(matrix.rows);
+            if (!data.sor_work) data.sor_work = new KeptMemory<T>(matrix.rows);
             if (!data.sor_work) return VOK_SPARSE_NO_MEMORY;
         }
         store_entry<SorvEntry<T, I>>(hint, compact ? sorv_compact<T, I> : sorv_by_rows<T, I>);

@@ -10,17 +10,17 @@
 
 namespace vok::sparse {
 
-template <class T> struct Workspace : StageData {
+template <class T> struct KeptMemory : StageData {
     std::mutex turn;
     Array<T> numbers;
 
-    explicit Workspace(i64 count) : numbers(size_t(count)) {}
+    explicit KeptMemory(i64 count) : numbers(size_t(count)) {}
 };
 
 template <class T> class Loan {
 public:
     // Tests as false when there is no memory for a block of its own.
-    explicit Loan(Workspace<T>& kept) : turn_(kept.turn, std::try_to_lock), data_(kept.numbers.data())
+    explicit Loan(KeptMemory<T>& kept) : turn_(kept.turn, std::try_to_lock), data_(kept.numbers.data())
     {
         if (turn_) return;
         own_ = Buffer<T>(i64(kept.numbers.size()));

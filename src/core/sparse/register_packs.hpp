@@ -11,7 +11,7 @@
 namespace vok::core::sparse {
 
 // Packs go by reference: by value, wide ones would be passed differently with and without wide registers.
-template <class T, int count> class Pack {
+template <class T, int count> class RegisterPack {
     using R = Real<T>;
     static constexpr int lanes = count * (is_complex<T> ? 2 : 1);
     using Vector = typename VectorOf<R, lanes>::type;
@@ -29,12 +29,12 @@ public:
         });
     }
 
-    void add(const Pack& b) { v_ += b.v_; }
+    void add(const RegisterPack& b) { v_ += b.v_; }
 
-    void add_multiple(R a, const Pack& b) { v_ += a * b.v_; }
+    void add_multiple(R a, const RegisterPack& b) { v_ += a * b.v_; }
 
     // Of complex numbers: adds b times a times i.
-    void add_turned(R a, const Pack& b)
+    void add_turned(R a, const RegisterPack& b)
     {
         Vector factors;
         alternate(-1, 1, factors);
@@ -48,13 +48,13 @@ public:
         v_ *= signs;
     }
 
-    void add_product(T a, const Pack& b)
+    void add_product(T a, const RegisterPack& b)
     {
         add_multiple(std::real(a), b);
         if constexpr (is_complex<T>) add_turned(a.imag(), b);
     }
 
-    void add_product(const Pack& a, const Pack& b)
+    void add_product(const RegisterPack& a, const RegisterPack& b)
     {
         if constexpr (is_complex<T>)
             with_lanes([&](auto... lane) {
@@ -96,7 +96,7 @@ template <class T, int count> class PackSum {
 public:
     void add(T a, const T* from)
     {
-        Pack<T, count> b;
+        RegisterPack<T, count> b;
         b.load(from);
         real_.add_multiple(std::real(a), b);
         if constexpr (is_complex<T>) imaginary_.add_multiple(a.imag(), b);
@@ -108,16 +108,16 @@ public:
         if constexpr (is_complex<T>) imaginary_.add(other.imaginary_);
     }
 
-    void total(bool numbers_conjugated, Pack<T, count>& result) const
+    void total(bool numbers_conjugated, RegisterPack<T, count>& result) const
     {
         result = real_;
         if constexpr (is_complex<T>) result.add_turned(numbers_conjugated ? -1 : 1, imaginary_);
     }
 
     // A result of zeros becomes alpha times the sum + beta y. With beta = 0, y isn't read: it may be a NaN.
-    void updated(bool numbers_conjugated, T alpha, T beta, const T* y, Pack<T, count>& result) const
+    void updated(bool numbers_conjugated, T alpha, T beta, const T* y, RegisterPack<T, count>& result) const
     {
-        Pack<T, count> sum, old;
+        RegisterPack<T, count> sum, old;
         total(numbers_conjugated, sum);
         if (beta == T(1)) {
             result.load(y);
@@ -129,7 +129,7 @@ public:
     }
 
 private:
-    Pack<T, count> real_, imaginary_;
+    RegisterPack<T, count> real_, imaginary_;
 };
 
 // A pack that many numbers, or their conjugates, will be multiplied with: it is turned by i once for all.
@@ -137,13 +137,13 @@ template <class T, int count> class Multiplicand {
 public:
     void load(T factor, const T* from, bool numbers_conjugated)
     {
-        Pack<T, count> b;
+        RegisterPack<T, count> b;
         b.load(from);
         plain_.add_product(factor, b);
         if constexpr (is_complex<T>) turned_.add_turned(numbers_conjugated ? -1 : 1, plain_);
     }
 
-    void add_multiple_to(T a, Pack<T, count>& sum) const
+    void add_multiple_to(T a, RegisterPack<T, count>& sum) const
     {
         sum.add_multiple(std::real(a), plain_);
         if constexpr (is_complex<T>) sum.add_multiple(a.imag(), turned_);
@@ -151,14 +151,14 @@ public:
 
     void add_multiple_to(T a, T* y) const
     {
-        Pack<T, count> sum;
+        RegisterPack<T, count> sum;
         sum.load(y);
         add_multiple_to(a, sum);
         sum.store(y);
     }
 
 private:
-    Pack<T, count> plain_, turned_;
+    RegisterPack<T, count> plain_, turned_;
 };
 
 }  // namespace vok::core::sparse

@@ -1,4 +1,5 @@
-// Copies lines of a compressed matrix without the gaps that may lie between them.
+// The lines of a compressed matrix's record: whether they are there and sound, and copies without the gaps that may lie
+// between them.
 #pragma once
 
 #include <cstring>

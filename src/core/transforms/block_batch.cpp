@@ -1,4 +1,4 @@
-#include "core/transforms/blocks.hpp"
+#include "core/transforms/block_batch.hpp"
 
 #include "common/scalar.hpp"
 #include "core/transforms/axes.hpp"
@@ -9,12 +9,8 @@ namespace vok::core::fft {
 namespace {
 
 // Complex rows of adjoining values that are multiples of the lanes fill these by themselves. Larger blocks of them only
-// go side by side where they use more than half of all lanes.
+// go side by side where they use clearly more than half of all lanes.
 constexpr double least_filled = 0.6;
-
-// Interleaved blocks are quickly loaded, so that this only goes for those of more points that have a larger prime
-// factor: their steps are nearly all arithmetic.
-constexpr i64 light_points = 256, light_factor = 11;
 
 }  // namespace
 
@@ -45,27 +41,24 @@ BlockRows::BlockRows(const vok_dft_node& top, i64 length, i64 vok_dft_node::*str
     for (size_t row = 0; row < starts.size(); ++row) adjoining &= starts[row] == i64(row) * this->length;
 }
 
-template <class R> bool Blocks<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
+template <class R> bool BlockBatch<R>::suits(const vok_dft_node& top, bool real, i64 lanes)
 {
     if (!next_dimension(top) || top.count < lanes / 2) return false;
     // The blocks of all lanes together stay in the second cache.
     const i64 most_points = second_cache_bytes / (2 * lanes * i64(sizeof(R)));
     i64 points = 1;
-    bool heavy = false;
     for (const vok_dft_node* node = &top; node; node = next_dimension(*node)) {
         if (node->length > most_points / points || has_large_factor(node->length)) return false;
         points *= node->length;
-        heavy |= has_large_factor(node->length, light_factor);
     }
-    const bool adjoining = top.in_stride == 1 && top.out_stride == 1;
-    const bool rows_fill = !real && top.length % lanes == 0 && (adjoining || (heavy && points > light_points));
+    const bool rows_fill = !real && top.length % lanes == 0 && top.in_stride == 1 && top.out_stride == 1;
     const double filled = double(top.count) / double(round_up(top.count, lanes));
     if (rows_fill && points > lanes * lanes && filled < least_filled) return false;
     return (top.in_stride == 1 || top.in_distance == 1) && (top.out_stride == 1 || top.out_distance == 1);
 }
 
 template <class R>
-Blocks<R>::Blocks(const vok_dft_node& top, bool real, i64 lanes)
+BlockBatch<R>::BlockBatch(const vok_dft_node& top, bool real, i64 lanes)
     : lanes_(lanes),
       in_(top, kept_points(top, false), &vok_dft_node::in_stride, top.in_distance, true),
       out_(top, kept_points(top, real), &vok_dft_node::out_stride, top.out_distance, true)
@@ -75,7 +68,9 @@ Blocks<R>::Blocks(const vok_dft_node& top, bool real, i64 lanes)
     real ? void(real_plan_.emplace(lengths, lanes)) : void(plan_.emplace(1, lengths, lanes));
 }
 
-template <class R> template <class From, class To> const i64* Blocks<R>::transform(Direction direction, R* points) const
+template <class R>
+template <class From, class To>
+const i64* BlockBatch<R>::transform(Direction direction, R* points) const
 {
     if constexpr (std::is_same_v<From, To>) {
         plan_->run(points);
@@ -91,7 +86,7 @@ template <class R> template <class From, class To> const i64* Blocks<R>::transfo
 
 template <class R>
 template <class From, class To>
-void Blocks<R>::run(Team team, Direction direction, R scale, From* x, To* y, i64 count) const
+void BlockBatch<R>::run(TransformTeam team, Direction direction, R scale, From* x, To* y, i64 count) const
 {
     const bool forward = direction == Direction::forward;
     const bool replaced = std::is_same_v<From, To> && static_cast<const void*>(x) == y;
@@ -99,24 +94,24 @@ void Blocks<R>::run(Team team, Direction direction, R scale, From* x, To* y, i64
     const i64 room = plan_ ? plan_->room() : real_plan_->room();
     const i64 start = is_complex<To> ? 0 : real_plan_->spectra(), row_size = from.length * lanes_ * values_each<From>;
     team.share(ceil_div(count, lanes_), lanes_ * points_, [&](i64 first, i64 last) {
-        Workspace<R> workspace(room);
+        TransformWorkspace<R> workspace(room);
         R* const points = workspace.data();
         for (i64 block = first * lanes_; block < std::min(last * lanes_, count); block += lanes_) {
             const i64 taken = std::min(lanes_, count - block);
             for (size_t row = 0; row < from.starts.size(); ++row)
-                Groups<R>{points + start + i64(row) * row_size, lanes_}.load(from.length,
-                                                                             from.lines(x, row).from(block), taken);
+                LaneGroups<R>{points + start + i64(row) * row_size, lanes_}.load(from.length,
+                                                                                 from.lines(x, row).from(block), taken);
             const i64* const order = transform<From, To>(direction, points);
             for (size_t row = 0; row < to.starts.size(); ++row)
-                Groups<R>{points, lanes_}.store(to.length, order + i64(row) * to.length, scale,
-                                                to.lines(y, row).from(block), taken);
+                LaneGroups<R>{points, lanes_}.store(to.length, order + i64(row) * to.length, scale,
+                                                    to.lines(y, row).from(block), taken);
         }
     });
 }
 
-#define RUN(R, From, To) template void Blocks<R>::run(Team, Direction, R, From*, To*, i64) const;
-#define BLOCKS(R)             \
-    template class Blocks<R>; \
+#define RUN(R, From, To) template void BlockBatch<R>::run(TransformTeam, Direction, R, From*, To*, i64) const;
+#define BLOCKS(R)                 \
+    template class BlockBatch<R>; \
     RUN(R, Complex<R>, Complex<R>) RUN(R, R, Complex<R>) RUN(R, Complex<R>, R)
 BLOCKS(float)
 BLOCKS(double)

@@ -26,18 +26,19 @@ struct BlockRows {
     bool adjoining;  // each value follows the one before it
 
     // This row of all blocks from x on.
-    template <class T> Lines<T> lines(T* x, size_t row) const { return {x + starts[row], step, distance}; }
+    template <class T> SpacedLines<T> lines(T* x, size_t row) const { return {x + starts[row], step, distance}; }
 };
 
-template <class R> class Blocks {
+template <class R> class BlockBatch {
 public:
     // Whether they are small enough, and lie so that the lanes are quickly filled.
     static bool suits(const vok_dft_node& top, bool real, i64 lanes);
 
-    Blocks(const vok_dft_node& top, bool real, i64 lanes);
+    BlockBatch(const vok_dft_node& top, bool real, i64 lanes);
 
     // From and To are real or complex. What is replaced by values of the same type lies as the input does.
-    template <class From, class To> void run(Team team, Direction direction, R scale, From* x, To* y, i64 count) const;
+    template <class From, class To>
+    void run(TransformTeam team, Direction direction, R scale, From* x, To* y, i64 count) const;
 
 private:
     // Transforms loaded blocks, and returns the order that it leaves them in.
