@@ -138,11 +138,8 @@ template <class T, class Solve> Pairs<T> widen_until_found(IntervalSearch<T>& se
 
 template <class T> Pairs<T> with_contour(Operator<T>& op, const Request& request)
 {
-    const auto upper_of = [](const Triangle<T>& t) {
-        return matrix_of(t.order(), t.a.data(), t.ia.data(), t.ja.data(), VOK_SPARSE_UPPER);
-    };
     const Triangle<T> triangle = op.a.triangle();
-    const auto a = upper_of(triangle), b = op.is_pencil() ? upper_of(op.b_factor->triangle()) : nullptr;
+    const auto a = matrix_of(triangle), b = op.is_pencil() ? matrix_of(op.b_factor->triangle()) : nullptr;
     IntervalSearch<T> search(op, request.largest, request.count);
     Pairs<T> pairs = widen_until_found(search, request.count, [&](Interval<T> interval) {
         const i64 count = search.count();

@@ -21,8 +21,6 @@ constexpr double doubtful_share = 1e-9;
 constexpr double overlooked_share = 1e-3;
 // Locked vectors never improve, and those of a pencil are part of all that come later: they need accuracy to spare.
 constexpr double spare_accuracy_of_pencil = 1e-3;
-// Wanted values of an inverse are a crowd if the last has this share of the first.
-constexpr double crowded_share = 0.9;
 // Once this share of the wanted pairs has converged, the others won't take many times as long.
 constexpr double hopeful_share = 0.4;
 // Rounding moves a locked value by less than so many times its errors.
@@ -66,10 +64,6 @@ private:
                 limit = std::max(limit, request_.later_limit());
             const bool complete = columns_ == n_, last = cycle == limit;
 
-            if (converged < k_ && cycle >= request_.restarts_in_a_crowd && is_crowded()) {
-                take_pairs(false);
-                break;
-            }
             if (converged < k_) {
                 if (!searching_ && (last || complete)) take_pairs(false);
                 if (complete) break;
@@ -193,9 +187,6 @@ private:
         for (i64 i = 0; i < k_; ++i) largest = std::max(largest, std::abs(basis_.h.coupling(i, basis_.beta())));
         return largest;
     }
-
-    // Whether the wanted values lie so close together that a nearer shift of the inverse would spread them.
-    bool is_crowded() const { return basis_.h.value(k_ - 1) > T(crowded_share) * basis_.h.value(0); }
 
     bool is_polishing() const { return lock_below_ && coupling() > *lock_below_; }
 

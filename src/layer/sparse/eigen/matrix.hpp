@@ -66,5 +66,9 @@ template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* hand
 
 // For the arrays of a triangle (VOK_SPARSE_UPPER or _LOWER) in compressed rows from 1, which stay the caller's.
 template <class T> std::unique_ptr<Matrix<T>> matrix_of(i64 n, const T* a, const i64* ia, const i64* ja, i32 mode);
+template <class T> std::unique_ptr<Matrix<T>> matrix_of(const Triangle<T>& upper)
+{
+    return matrix_of(upper.order(), upper.a.data(), upper.ia.data(), upper.ja.data(), VOK_SPARSE_UPPER);
+}
 
 }  // namespace vok::sparse::eigen

@@ -47,7 +47,12 @@ template <class T> Triangle<T> squares_of(const Entries<T>& a, const Tall<T>& c,
 template <class T> class NormalInverse final : public Map<T> {
 public:
     NormalInverse(const Entries<T>& a, Tall<T>& c, bool transposed)
-        : Map<T>(c.cols, c.cols), factor_(squares_of(a, c, transposed), {}, 1), c_(c), image_(size_t(c.rows))
+        : Map<T>(c.cols, c.cols),
+          triangle_(squares_of(a, c, transposed)),
+          squares_(matrix_of(triangle_)),
+          factor_(*squares_, nullptr, 1),
+          c_(c),
+          image_(size_t(c.rows))
     {
     }
 
@@ -55,7 +60,7 @@ public:
     static double bytes_for(double products) { return copies_of_squares * sizeof(T) * products / 2; }
 
     // Of the factor.
-    double bytes() const { return factor_.bytes(); }
+    double bytes() const { return factor_.numbers() * sizeof(T); }
 
     // False if rounding errors are larger than the shift.
     bool factorize() { return factor_.factor(-T(shift_of_squares)); }
@@ -91,6 +96,8 @@ public:
 private:
     static constexpr double copies_of_squares = 6;  // places included
 
+    const Triangle<T> triangle_;
+    const std::unique_ptr<Matrix<T>> squares_;
     ShiftedFactor<T> factor_;
     Tall<T>& c_;
     Array<T> image_;

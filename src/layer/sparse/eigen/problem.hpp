@@ -106,7 +106,6 @@ struct Request {
     bool by_krylov, automatic;
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
-    i64 restarts_in_a_crowd = std::numeric_limits<i64>::max();  // before Krylov-Schur leaves it
     // Tells another limit when the first is reached and the rest may follow soon.
     std::function<i64()> later_limit = nullptr;
 
