@@ -15,8 +15,9 @@
  * reach late or never, as for the first frequencies of a frame. The smallest singular values come from the R of a
  * sparse QR factorization in the same way, if a few products don't find them, or from a factor of A^T A where R would be
  * dense. Products also come first for the largest values, and where a factor would take as long. They go on where it
- * wouldn't fit into memory, and for a B that isn't definite. For the smallest values, B may have rows of zeros, as nodes
- * without mass have.
+ * wouldn't fit into memory, and for a B that isn't definite. Dense LAPACK finds a large part of all eigenvalues. For the
+ * smallest values, B may have rows of zeros, as nodes without mass have. Where some wanted values are ten decades larger
+ * than others, these may be lost beside them: then the outcome tells so.
  *
  * Two methods can be asked for.
  *

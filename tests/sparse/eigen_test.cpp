@@ -229,6 +229,9 @@ TEST(Eigenvalues, InvariantSpacesAndWholeSpectra)
             check(laplacian(3, 3), {.which = which, .k0 = 9, .method = method});
             check(finite_elements(2, 2), {.which = which, .k0 = 4, .method = method});
             check(gradient(2, 2), {.which = which, .k0 = 4, .method = method, .side = 'L'});
+            if (method == VOK_EV_AUTOMATIC)
+                for (const Spectrum& problem : {laplacian(12, 12), finite_elements(12, 12)})
+                    check(problem, {.which = which, .k0 = 72, .method = method});
         }
 }
 

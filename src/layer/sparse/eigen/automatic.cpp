@@ -10,9 +10,9 @@ namespace {
 
 constexpr double restarts_for_largest = 30;
 // Fewer aren't worth a try.
-constexpr double least_restarts = 10;
+constexpr double least_restarts = 20;
 // The factorization runs so many times faster than products with a long basis.
-constexpr double speed_of_factor = 3;
+constexpr double speed_of_factor = 5;
 constexpr double share_of_memory = 0.5;
 // A Krylov basis with this share of all columns takes longer than dense LAPACK, which needs so many dense matrices.
 constexpr double large_basis = 1. / 3, dense_matrices = 6;
