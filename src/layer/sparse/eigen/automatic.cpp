@@ -9,7 +9,7 @@ namespace vok::sparse::eigen {
 namespace {
 
 constexpr double restarts_for_largest = 30;
-// Fewer aren't worth a try.
+// Fewer hardly ever suffice.
 constexpr double least_restarts = 20;
 // The factorization runs so many times faster than products with a long basis.
 constexpr double speed_of_factor = 5;
@@ -28,8 +28,8 @@ template <class T> Pairs<T> solve_by_products(Operator<T>& op, const Request& re
     return solve_by_krylov(with_factor, request);
 }
 
-// Rounding errors of products are as large as those of the largest value. Beside them, a value may have lost
-// most of its digits although its residual looks good; but one that has lost all is a zero.
+// Rounding errors of products are as large as those of the largest value. Beside them, a value may have lost most of
+// its digits although its residual looks good; but one that has lost all is a zero.
 template <class T> bool is_doubtful(const Pairs<T>& pairs, const Request& request)
 {
     const T error = epsilon<T> * pairs.norm;
