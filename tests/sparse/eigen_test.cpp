@@ -870,6 +870,7 @@ TEST(Eigenvalues, Refusals)
         {unequal, {}, VOK_SPARSE_INVALID_VALUE},
         {spoilt, {}, VOK_SPARSE_INTERNAL_ERROR},
         {spoilt, {.method = VOK_EV_FEAST}, VOK_SPARSE_INTERNAL_ERROR},
+        {spoilt, {.method = VOK_EV_AUTOMATIC, .side = 'R'}, VOK_SPARSE_INTERNAL_ERROR},
         {massless, {}, VOK_SPARSE_NOT_SUPPORTED},
         {massless, {.method = VOK_EV_FEAST}, VOK_SPARSE_NOT_SUPPORTED},
         {single_mass, {.k0 = 2, .method = VOK_EV_AUTOMATIC}, VOK_SPARSE_NOT_SUPPORTED},

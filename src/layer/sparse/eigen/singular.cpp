@@ -1,15 +1,16 @@
-// Singular values, the roots of eigenvalues of A^T A or A A^T. The automatic method finds the largest of these by
-// products and the smallest by the inverse, which a QR factorization gives, or a Cholesky factor of the squares where R
-// is dense. Squares have lost half of the digits, so it takes only vectors from them, and the values from the products
-// of A with these.
-#include <optional>
-#include <utility>
-
-#include "layer/sparse/eigen/basis.hpp"
-#include "layer/sparse/eigen/normal_inverse.hpp"
+// Singular values, by the automatic method. C is A or A^T, whichever has no fewer rows than columns.
+//
+// The largest come from Krylov-Schur on C^T C, which takes out the vectors found so far on both sides and goes on for
+// values that those drown in their rounding errors. The smallest come in the same way from inv(R), for the sparse QR
+// factorization of [C; d I]. Values are the lengths |C v|. Left vectors come from Q, and that of a zero is a random
+// vector without C's range.
+//
+// A QR factorization may take long. So eigenvalues of C^T C come first: by products, for at most as long as its
+// Cholesky factor would take, and by that factor where it is large. Squares are too inaccurate to tell small values
+// apart. But all small ones together have good vectors, and the lengths |C v| tell these apart.
 #include "layer/sparse/eigen/residuals.hpp"
+#include "layer/sparse/eigen/shifted_factor.hpp"
 #include "layer/sparse/eigen/singular_by_products.hpp"
-#include "layer/sparse/eigen/singular_images.hpp"
 #include "layer/sparse/eigen/singular_maps.hpp"
 
 namespace vok::sparse::eigen {
@@ -18,27 +19,58 @@ namespace {
 
 // Beside the largest square, the vectors of those below this share of it are inaccurate.
 constexpr double accurate_share = 1e-4;
-constexpr i64 spare_digits = 3;
 
-// As shares of the largest value: products find vectors of smaller ones that need refinement, and don't tell the
-// squares of still smaller ones apart.
-constexpr double least_value_by_products = 1e-3, least_distinct_value = 1e-6;
-constexpr int most_refinements = 4;
-// They are tried for so many restarts, and for more if these take less time than a factorization: that does so many
-// operations while a restart uses a number of its basis once.
-constexpr i64 few_restarts = 4, most_restarts_by_products = 2500;
-constexpr double operations_per_number = 40;
-// The steps of conjugate gradients that take the time of one which keeps a basis orthogonal.
-constexpr i64 steps_for_column = 4;
+// For |C| = 1, squares tell values from the first limit on apart. Where one is smaller, all below the second limit must
+// be found, because rounding errors mix their vectors. Few digits will do for these.
+constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
+constexpr i64 few_digits = 5;
 
-// The inverse of C^T C takes the place of R from so many operations on, which are about a second's. All vectors of tiny
-// values must be found then: what is left has no squares above this one in the inverse.
-constexpr double least_operations_of_dense_r = 2e10, largest_square_of_others = 1e8;
-constexpr i64 most_restarts_by_squares = 30, most_tiny_values = 200, most_steps_by_squares = 100;
-constexpr i64 steps_that_count = 40;
-// All solves with a dense factor take at least as long as the restarts that use so many numbers of a basis for each of
-// its own. Half of that tells whether products get anywhere. If so, they may take longer.
-constexpr double numbers_per_solved_one = 8, share_that_tells = 0.5, patience = 2;
+// While a restart uses a number of its basis once, QR does so many operations, and Cholesky, on all threads, so many
+// times more.
+constexpr double operations_per_number = 40, speed_of_cholesky = 10;
+// QR takes at least so many times the operations of Cholesky, which saves a second or more from this size on.
+constexpr double operations_of_qr = 4, least_operations_of_cholesky = 1e9;
+// What is added to the squares of |C| = 1 leaves them definite.
+constexpr double shift_of_squares = 1e-12;
+
+// What A tells before any vector is multiplied.
+struct Proportions {
+    double norm;      // a bound that it mostly comes near
+    bool transposed;  // whether C = A^T
+
+    template <class T> Proportions(const Matrix<T>& a, Kind side)
+    {
+        const Entries<T> entries = a.entries();
+        Array<double> row_sums(size_t(a.rows), 0.0), column_sums(size_t(a.cols), 0.0);
+        Array<double> in_row(row_sums), in_column(column_sums);
+        for (size_t k = 0; k < entries.value.size(); ++k) {
+            const size_t i = size_t(entries.row[k]), j = size_t(entries.column[k]);
+            row_sums[i] += std::abs(double(entries.value[k]));
+            column_sums[j] += std::abs(double(entries.value[k]));
+            ++in_row[i];
+            ++in_column[j];
+        }
+        for (const auto& sums : {row_sums, column_sums})
+            require(std::ranges::all_of(sums, [](double sum) { return std::isfinite(sum); }));
+        norm = std::sqrt(*std::ranges::max_element(row_sums)) * std::sqrt(*std::ranges::max_element(column_sums));
+        const auto squares = [](const Array<double>& x) {
+            return std::inner_product(x.begin(), x.end(), x.begin(), 0.0);
+        };
+        // These fill R. Where they are the same, the wanted vectors are the right ones of C, which need no further
+        // step.
+        const double plain = squares(in_row), other = squares(in_column);
+        transposed =
+            a.rows < a.cols || (a.rows == a.cols && (other < plain || (other == plain && side == Kind::left_gram)));
+    }
+};
+
+// Of two entries: the analysis of R lists them.
+double products_in_rows(const qr::Rows& c)
+{
+    double products = 0;
+    for (i64 i = 0; i < c.size(); ++i) products += std::pow(double(c.start[size_t(i + 1)] - c.start[size_t(i)]), 2);
+    return products;
+}
 
 template <class T> class SingularSearch {
 public:
@@ -47,383 +79,268 @@ public:
           request_(request),
           side_(side),
           shape_(a, side),
-          solved_(shape_.transposed ? Kind::left_gram : Kind::right_gram),
-          c_(a, shape_.transposed, power_of_2_near_inverse(T(shape_.norm)))
+          right_side_(shape_.transposed ? Kind::left_gram : Kind::right_gram),
+          c_(a, shape_.transposed, power_of_2_near_inverse(T(shape_.norm))),
+          wants_left_(request.vectors && side != right_side_)
     {
         a.prepare(true);
     }
 
-    // None if that takes a factorization that is too large.
+    // None if that takes a factorization that is too large, or longer than the caller's limit.
     Pairs<T> solve()
     {
-        Pairs<T> pairs;
-        if (request_.largest)
-            pairs.outcome = search(c_, 0, std::numeric_limits<T>::infinity());
-        else if (!takes_empty_columns() && !converges_by_products(std::max(few_restarts, affordable_restarts()))) {
-            if (exceeds_limit()) return {};
-            const bool fits = inverse().fits_into_memory();
-            if (!squares_pay() || !(converges_before_squares() || converges_by_squares())) {
-                if (!fits) return {};
-                if (!converges_by_products(affordable_restarts())) {
-                    if (exceeds_limit()) return {};
-                    pairs.outcome = search(factorized(), spare_digits, 1 / (2 * shift<T> * shift<T>));
-                }
-            }
+        if (request_.largest) {
+            Remainder<T> found(c_);
+            const i64 outcome = search(found);
+            return report(found.right.vectors, found.left.vectors, outcome);
         }
-        find_values();
-        const bool change = changes_side();
-        pairs.vectors = change ? other_side(pairs.outcome) : std::move(vectors_);
-        if (change && pairs.vectors.empty()) return {};
-        pairs.vectors.resize(pairs.vectors.size() / size_t(count_) * size_t(request_.count));
-        values_.resize(size_t(request_.count));
-        // To the residuals, those that are nothing but rounding are zeros.
-        for (const T value : values_) pairs.values.push_back(value > epsilon<T> ? value * value : 0);
-        Operator<T> op(change ? side_ : solved_, a_, c_.scale);
-        Request request = request_;
-        request.largest = false;
-        report_like_krylov(op, request, pairs);
-        if (request_.largest) std::ranges::reverse(pairs.residuals);
-        for (T& residual : pairs.residuals)
-            if (request.absolute) residual = residual / c_.scale / c_.scale;
-        for (size_t i = 0; i < values_.size(); ++i) pairs.values[i] = values_[i] / c_.scale;
-        pairs.norm = std::max(T(shape_.norm), pairs.values.back());
-        return pairs;
+        SparseRows<T> c = c_.by_rows();
+        if (products_in_rows(c.pattern) > numbers_that_fit()) return {};
+        if (finds_by_squares(squares_of(c))) return report(right_.vectors, left_, VOK_EV_CONVERGED);
+        return exceeds_limit_ ? Pairs<T>() : solve_by_r(std::move(c));
     }
 
 private:
-    bool changes_side() const { return request_.vectors && side_ != solved_; }
+    // A third of the machine's memory: while a factor is made, other things need room as well.
+    static double numbers_that_fit() { return bytes_of_machine() / 3 / sizeof(T); }
 
-    // As zeros. False if these are too few.
-    bool takes_empty_columns()
+    // Those that take as long as these operations. Most of their time goes into keeping a basis of so many columns
+    // orthogonal.
+    i64 restarts_for(double operations, i64 columns) const
     {
-        if (i64(shape_.empty.size()) < request_.count) return false;
-        vectors_.assign(size_t(c_.cols * request_.count), T(0));
-        for (i64 i = 0; i < request_.count; ++i) vectors_[size_t(i * c_.cols + shape_.empty[size_t(i)])] = 1;
-        return true;
+        const double work = operations_per_number * double(c_.cols) * double(columns) * double(columns);
+        return i64(std::min(operations / work, double(request_.limit)));
     }
 
-    InverseFactor<T>& inverse()
-    {
-        if (!inverse_) inverse_.emplace(a_.entries(), c_, shape_.transposed);
-        return *inverse_;
-    }
-
-    InverseFactor<T>& factorized()
-    {
-        if (!std::exchange(is_factorized_, true)) inverse().factorize();
-        return inverse();
-    }
-
-    Request request_for_search() const
+    Request request_for(i64 count, bool largest) const
     {
         Request request = request_;
+        request.count = count;
+        request.largest = largest;
         request.vectors = true;
         request.absolute = request.true_residuals = false;
         return request;
     }
 
-    // As many as take the time of a factorization. Most of it goes into keeping the basis orthogonal.
-    i64 affordable_restarts()
-    {
-        const double columns = double(request_.basis_size(c_.cols));
-        const double restarts = inverse().operations() / (operations_per_number * double(c_.cols) * columns * columns);
-        return i64(std::min(restarts, double(most_restarts_by_products)));
-    }
-
-    // Likewise, of conjugate gradients for the images of all vectors together. With the inverse of C^T C they are few.
-    i64 affordable_steps()
-    {
-        if (near_inverse()) return count_ * most_steps_by_squares;
-        return std::max(few_restarts, steps_for_column * affordable_restarts()) * request_.basis_size(c_.cols);
-    }
-
-    // Whether a factorization takes longer than the restarts that the caller allows.
-    bool exceeds_limit() { return affordable_restarts() >= request_.limit; }
-
-    bool converges_by_products(i64 restarts)
-    {
-        return restarts >= much_more * double(restarts_tried_) && converges_by_products(restarts, nullptr);
-    }
-
-    bool converges_by_products(i64 restarts, std::function<i64()> later_limit)
-    {
-        restarts_tried_ = restarts;
-        Request request = request_for_search();
-        request.limit = std::min(request.limit, restarts);
-        request.later_limit = std::move(later_limit);
-        Operator<T> op(solved_, a_, c_.scale);
-        Pairs<T> pairs = solve_by_krylov(op, request);
-        vectors_ = std::move(pairs.vectors);
-        if (pairs.outcome != VOK_EV_CONVERGED) return false;
-        const T least = T(least_value_by_products) * std::sqrt(pairs.norm);
-        if (pairs.values[0] > least * least) return true;
-        if (!refines(least, request.limit * request.basis_size(c_.cols))) return false;
-        if (are_complete()) return true;
-        // More restarts would find the same.
-        restarts_tried_ = most_restarts_by_products;
-        return false;
-    }
-
-    // Products, in the time that the inverse of C^T C would take.
-    bool converges_before_squares()
-    {
-        const double numbers = double(c_.cols) * double(request_.basis_size(c_.cols));
-        const double worth = numbers_per_solved_one * inverse().numbers_of_r() / numbers;
-        const i64 restarts = std::min(i64(share_that_tells * worth), most_restarts_by_products);
-        return restarts > restarts_tried_ &&
-               converges_by_products(restarts, [&] { return std::min(i64(patience * worth), request_.limit); });
-    }
-
-    // By the inverse of C^T C, where that takes far less time than R.
-    bool converges_by_squares()
-    {
-        try {
-            squares_.emplace(a_.entries(), c_, shape_.transposed);
-            if (squares_->bytes() < bytes_for_a_factor() && squares_->factorize() && finds_all_by_squares())
-                return true;
-        } catch (const Failure&) {
-            // R may do with less memory.
-        }
-        squares_.reset();
-        count_ = request_.count;
-        return false;
-    }
-
-    bool squares_pay()
-    {
-        const double products = inverse().neighbours();
-        return inverse().operations() > std::max(least_operations_of_dense_r, operations_per_number * products) &&
-               NormalInverse<T>::bytes_for(products) < bytes_for_a_factor();
-    }
-
-    // Tiny values have one square, so that only the vectors of all of them together hold those of the smallest. Of
-    // zeros any will do.
-    bool finds_all_by_squares()
-    {
-        Squares<T> squares(*squares_);
-        const TinyValues tiny = count_tiny_values(squares);
-        if (tiny.indistinct >= double(count_)) {
-            if (finds_zeros()) return true;
-            if (tiny.all > most_tiny_values) return false;
-        }
-        const i64 outcome = search(squares, spare_digits, 1 / T(4 * shift_of_squares), most_restarts_by_squares);
-        find_values();
-        if (values_.back() <= T(least_distinct_value)) {
-            if (values_.back() <= zero<T> && !changes_side()) return true;
-            if (tiny.all > most_tiny_values) return false;
-            Random random = Random::normal();
-            while (squares.add_above(T(largest_square_of_others), random))
-                if (squares.found().size() > most_tiny_values) return false;
-            vectors_ = squares.found().vectors;
-            count_ = squares.found().size();
-        } else if (outcome != VOK_EV_CONVERGED) {
-            return false;
-        }
-        return refines(T(least_value_by_products), most_steps_by_squares);
-    }
-
-    // What is left of random vectors without all that has an image. False if there are too few.
-    bool finds_zeros()
-    {
-        const OtherImages<T> images(c_, {}, near_inverse());
-        Subspace<T> zeros{c_.cols};
-        Array<T> vector(static_cast<size_t>(c_.cols)), image(static_cast<size_t>(c_.rows));
-        Random random = Random::normal();
-        while (zeros.size() < count_) {
-            random.fill(vector.data(), c_.cols);
-            for (int pass = 0;; ++pass) {
-                zeros.take_from(vector.data());
-                normalize(vector.data(), c_.cols);
-                c_.multiply(vector.data(), image.data());
-                if (length_of(image.data(), c_.rows) <= epsilon<T>) break;
-                i64 steps = most_steps_by_squares;
-                if (pass == most_refinements || !images.take_from(image.data(), vector.data(), steps)) return false;
-            }
-            zeros.add(vector.data());
-        }
-        vectors_ = std::move(zeros.vectors);
-        find_values();
-        return values_.back() <= zero<T>;
-    }
-
-    // Lower bounds.
-    struct TinyValues {
-        double all = 0, indistinct = 0;
-    };
-
-    // A random vector has about the same part of every other one, and a few steps of Lanczos tell from below how much
-    // of it belongs to large squares: all but the last of these stand for no others.
-    TinyValues count_tiny_values(Squares<T>& squares)
-    {
-        Operator<T> op(Operator<T>(solved_, a_, c_.scale), squares);
-        Basis<T> basis(op, steps_that_count, true, Random::normal());
-        for (i64 j = 0; j < steps_that_count; ++j)
-            if (!basis.lanczos_step(j, j > 0, true)) return {};
-        require(basis.h.diagonalize(true));
-        const auto count_above = [&](double square) {
-            double share = 0;
-            for (i64 i = 0; i + 1 < steps_that_count && basis.h.value(i + 1) > T(square); ++i)
-                share += std::pow(double(basis.h.schur_vectors()[i * steps_that_count]), 2);
-            return share * double(c_.cols);
-        };
-        return {count_above(largest_square_of_others), count_above(std::pow(least_distinct_value, -2))};
-    }
-
-    NormalInverse<T>* near_inverse() { return squares_ ? &*squares_ : nullptr; }
-
-    // Small squares are rounding errors, and their vectors have some of other values'. Steps of inverse iteration take
-    // these out, until they change nothing.
-    bool refines(T least, i64 most_products)
-    {
-        const i64 m = c_.rows, n = c_.cols;
-        Array<T> image(static_cast<size_t>(m)), change(static_cast<size_t>(n));
-        for (int step = 0; step < most_refinements; ++step) {
-            find_values();
-            const OtherImages<T> others(c_, vectors_, near_inverse());
-            T largest = 0;
-            for (i64 i = 0; i < request_.count && values_[size_t(i)] < least; ++i) {
-                c_.multiply(vectors_.data() + i * n, image.data());
-                std::ranges::fill(change, T(0));
-                i64 steps = most_products;
-                if (!others.take_from(image.data(), change.data(), steps)) return false;
-                core::axpy(n, T(1), change.data(), 1, vectors_.data() + i * n, 1);
-                largest = std::max(largest, length_of(change.data(), n));
-            }
-            if (largest <= T(request_.tolerance())) return true;
-        }
-        return false;
-    }
-
-    // Products can't tell values apart whose squares are rounding errors. Copies of the smaller ones may then be
-    // missing among several, unless all are zeros or the last one is larger.
-    bool are_complete()
-    {
-        find_values();
-        return count_ == 1 || values_.back() <= zero<T> || values_.back() > T(least_distinct_value);
-    }
-
     // The largest squares drown others in their rounding errors. These are found next, without the former.
-    i64 search(Map<T>& map, i64 more_digits, T square_of_zero)
+    i64 search(Remainder<T>& found)
     {
-        Squares<T> squares(map);
-        return search(squares, more_digits, square_of_zero, request_.limit);
-    }
-
-    i64 search(Squares<T>& squares, i64 more_digits, T square_of_zero, i64 restarts)
-    {
-        Random random = Random::normal();
-        while (squares.found().size() < count_ && squares.add_dwarfing(square_of_zero, random)) continue;
-        Request request = request_for_search();
-        request.largest = true;
-        request.digits += more_digits;
-        request.limit = std::min(request.limit, restarts);
         i64 outcome = VOK_EV_CONVERGED;
-        while (squares.found().size() < count_) {
-            request.count = count_ - squares.found().size();
-            Operator<T> op(Operator<T>(solved_, a_, c_.scale), squares);
+        while (found.right.size() < request_.count) {
+            const Request request = request_for(request_.count - found.right.size(), true);
+            Operator<T> op(Operator<T>(right_side_, a_, c_.scale), found);
             Pairs<T> pairs = solve_by_krylov(op, request);
             if (pairs.outcome != VOK_EV_CONVERGED) outcome = pairs.outcome;
-            for (i64 i = request.count - 1; i >= 0; --i) {
-                const T square = pairs.values[size_t(i)], largest = pairs.values.back();
-                if (outcome != VOK_EV_CONVERGED || square == largest || square > T(accurate_share) * largest)
-                    squares.add(pairs.vectors.data() + i * c_.cols, square);
-            }
+            // Of zeros, any vector will do.
+            const T largest = pairs.values.back(), least = T(accurate_share) * largest;
+            const bool takes_all = outcome != VOK_EV_CONVERGED || largest <= zero * zero;
+            for (i64 i = request.count - 1; i >= 0 && (takes_all || pairs.values[size_t(i)] >= least); --i)
+                found.take_out(pairs.vectors.data() + i * c_.cols, random_);
         }
-        vectors_ = squares.found().vectors;
         return outcome;
     }
 
-    // The singular values of C V are the wanted ones, and its right vectors turn V into theirs.
-    void find_values()
+    Pairs<T> solve_by_r(SparseRows<T> c)
     {
-        const i64 k = count_, m = c_.rows, n = c_.cols;
-        orthonormalize(vectors_.data(), n, k);
-        Array<T> images(size_t(m * k)), tau(static_cast<size_t>(k)), r(size_t(k * k), T(0)), turn(r.size()), room;
-        for (i64 i = 0; i < k; ++i) c_.multiply(vectors_.data() + i * n, images.data() + i * m);
-        values_.resize(size_t(k));
+        InverseOfR<T> inverse(std::move(c));
+        if (inverse.numbers() > numbers_that_fit()) return {};
+        inverse.factorize();
+        Remainder<T> found(inverse);
+        while (found.right.size() < request_.count && finds_zero(found)) continue;
+        const i64 outcome = search(found);
+        right_.vectors = std::move(found.right.vectors);
+        if (wants_left_) {
+            const auto image = [&](i64 i, T* u) { inverse.to_left_vector(found.left.vectors.data() + i * c_.cols, u); };
+            find_left(shift<T>, image, [&](T* u) {
+                inverse.take_range_from(u);
+                return true;
+            });
+        }
+        return report(right_.vectors, left_, outcome);
+    }
+
+    // Of many zeros any will do. The inverse takes a random vector to one; to separate them would take long.
+    bool finds_zero(Remainder<T>& found)
+    {
+        constexpr int products = 3;
+        Array<T> x(static_cast<size_t>(c_.cols));
+        random_.fill(x.data(), c_.cols);
+        for (int i = 0; i < products; ++i) {
+            found.solve_upper(x.data(), 1);
+            normalize(x.data(), c_.cols);
+        }
+        if (!(length_of_image(x.data()) < shift<T> / 10)) return false;
+        found.take_out(x.data(), random_);
+        return true;
+    }
+
+    bool finds_by_squares(const Triangle<T>& squares)
+    {
+        const Operator<T> products(right_side_, a_, c_.scale);
+        const auto matrix =
+            matrix_of<T>(c_.cols, squares.a.data(), squares.ia.data(), squares.ja.data(), VOK_SPARSE_UPPER);
+        ShiftedFactor<T> factor(*matrix, nullptr, 1);
+        const double operations = factor.operations();
+        if (converges(products, operations / speed_of_cholesky)) return true;
+        exceeds_limit_ = restarts_for(operations / speed_of_cholesky, request_.basis_size(c_.cols)) == request_.limit;
+        return !exceeds_limit_ && operations > least_operations_of_cholesky && factor.numbers() < numbers_that_fit() &&
+               factor.factor(-T(shift_of_squares)) &&
+               converges(Operator<T>(products, factor), operations_of_qr * operations);
+    }
+
+    // For C^T C or its inverse. False if that takes longer than so many operations.
+    bool converges(Operator<T> op, double operations)
+    {
+        const bool is_inverse = op.kind == Kind::inverse;
+        Request request = request_for(request_.count, is_inverse);
+        for (;; request.count = std::min(2 * request.count, c_.cols)) {
+            const i64 columns = request.basis_size(c_.cols);
+            request.limit = restarts_for(operations, columns);
+            if (request.limit < 1) return false;
+            Pairs<T> pairs = solve_by_krylov(op, request);
+            if (pairs.outcome != VOK_EV_CONVERGED) return false;
+            // From the eigenvectors of inv(L) inv(L)^T to those of inv(L)^T inv(L).
+            if (op.halves) op.halves->solve_upper(pairs.vectors.data(), request.count);
+            right_.vectors = std::move(pairs.vectors);
+            const Array<T> values = tell_apart(right_.vectors);
+            const T smallest = values[0], largest = values[size_t(request_.count - 1)];
+            // The inverse of a tiny square drowns those of the others.
+            if (is_inverse &&
+                epsilon<T> * largest * largest > T(request_.tolerance()) * (smallest * smallest + T(shift_of_squares)))
+                return false;
+            // Of zeros, any will do.
+            if (smallest > T(least_distinct_value) || values.back() > T(least_clear_value) || largest <= zero ||
+                request.count == c_.cols)
+                return !wants_left_ || finds_images(columns * request.limit);
+            request.digits = std::min(request.digits, few_digits);
+        }
+    }
+
+    // The images of the right vectors, which have rounding errors of other images. Those of small values are cleaned by
+    // least squares, in at most so many steps each.
+    bool finds_images(i64 steps)
+    {
+        const auto image = [&](i64 i, T* u) { c_.multiply(right_.vectors.data() + i * c_.cols, u); };
+        return find_left(T(least_distinct_value), image, [&](T* u) { return takes_other_images(u, steps); });
+    }
+
+    // Turns vectors that span the same space as some right ones into these. Returns their values, in ascending order.
+    Array<T> tell_apart(Array<T>& vectors)
+    {
+        const i64 m = c_.rows, n = c_.cols, k = i64(vectors.size()) / n;
+        orthonormalize(vectors.data(), n, k);
+        Array<T> images(size_t(m * k)), values(static_cast<size_t>(k)), turn(size_t(k * k)), turned(vectors.size()),
+            room(1);
+        for (i64 i = 0; i < k; ++i) c_.multiply(vectors.data() + i * n, images.data() + i * m);
         i64 info = 0;
-        const auto with_room = [&](const auto& routine) {
-            T size = 0;
-            routine(&size, -1);
-            room.resize(size_t(size));
-            routine(room.data(), i64(size));
-            require(info == 0);
+        const auto decompose = [&](i64 size) {
+            core::gesvd('N', 'S', m, k, images.data(), m, values.data(), nullptr, 1, turn.data(), k, room.data(), size,
+                        &info);
         };
-        with_room([&](T* work, i64 size) { threaded::geqrf(m, k, images.data(), m, tau.data(), work, size, &info); });
-        for (i64 j = 0; j < k; ++j) std::copy_n(images.data() + j * m, j + 1, r.data() + j * k);
-        with_room([&](T* work, i64 size) {
-            core::gesvd('N', 'S', k, k, r.data(), k, values_.data(), nullptr, 1, turn.data(), k, work, size, &info);
-        });
-        Array<T> turned(vectors_.size());
-        threaded::gemm('N', 'T', n, k, k, T(1), vectors_.data(), n, turn.data(), k, T(0), turned.data(), n);
+        decompose(-1);
+        room.resize(size_t(room[0]));
+        decompose(i64(room.size()));
+        require(info == 0);
+        threaded::gemm('N', 'T', n, k, k, T(1), vectors.data(), n, turn.data(), k, T(0), turned.data(), n);
         reverse_columns(turned.data(), n, k);
-        std::ranges::reverse(values_);
-        vectors_ = std::move(turned);
+        std::ranges::reverse(values);
+        vectors = std::move(turned);
+        return values;
     }
 
-    // Rounding gives an image of other values' vectors. What belongs to larger values matters: beside the largest ones
-    // that is known, else the factor tells, or products that have found the smallest ones by themselves. None if the
-    // factor is needed and too large.
-    Array<T> other_side(i64& outcome)
+    // Left vectors for the right ones, that of the largest value first: image(i, u), but for a zero a random one. Below
+    // the least value, take_range(u) leaves of them what no other vector has an image for. False if it fails.
+    template <class Image, class TakeRange> bool find_left(T least, const Image& image, const TakeRange& take_range)
     {
-        const bool by_factor = is_factorized_ && values_[0] < T(least_value_of_image), largest = request_.largest;
-        const Array<T> shares = by_factor ? shares_of_images() : Array<T>();
-        const bool by_steps = !by_factor && !largest && values_[0] < T(least_value_of_image);
-        const i64 most_steps = by_steps ? affordable_steps() : 0;
-        i64 steps = most_steps;
-        Images<T> images(c_, vectors_, near_inverse());
-        const bool found = images.form(values_, largest, [&](T* u, i64 i) {
-            if (by_factor) factorized().take_range_from(u, shares.data() + i * c_.cols, c_.rows);
-            if (by_factor || largest) return true;
-            // No more than its part of those that are left: so the first one tells whether they are too few.
-            i64 part = steps / (i + 1);
-            steps -= part;
-            const bool taken = images.others().take_from(u, nullptr, part);
-            steps += part;
-            return taken;
-        });
-        if (!found && !largest && !by_factor) {
-            const bool fits = inverse().fits_into_memory();
-            // Only now it is known how long a factorization takes.
-            if (affordable_steps() > 2 * most_steps) return other_side(outcome);
-            if (!fits) return {};
-            factorized();
-            return other_side(outcome);
+        // What one pass leaves comes back with the inaccurate vectors taken out next, and is smaller each time.
+        constexpr int passes = 3;
+        Subspace<T> found{c_.rows};
+        Array<T> u(static_cast<size_t>(c_.rows));
+        for (i64 i = right_.size() - 1; i >= 0; --i) {
+            const T value = length_of_image(right_.vectors.data() + i * c_.cols);
+            image(i, u.data());
+            if (value < shift<T> / 2) random_.fill(u.data(), c_.rows);
+            for (int pass = 0; pass < passes && value < least; ++pass) {
+                found.take_from(u.data());
+                normalize(u.data(), c_.rows);
+                if (!take_range(u.data())) return false;
+            }
+            found.add(u.data(), random_);
         }
-        if (!found) outcome = VOK_EV_STAGNATED;
-        return std::move(images.vectors());
+        left_ = std::move(found.vectors);
+        reverse_columns(left_.data(), c_.rows, right_.size());
+        return true;
     }
 
-    // What the images have of the columns of Q. The smallest value's has least rounding errors, so it comes first.
-    Array<T> shares_of_images()
+    // Takes from u the images of all vectors that are orthogonal to those found, the nearest to it first: these are
+    // least squares by conjugate gradients. False if it needs more steps.
+    bool takes_other_images(T* u, i64 steps)
     {
-        const i64 n = c_.cols;
-        Subspace<T> shares{n};
-        Array<T> share(static_cast<size_t>(n));
-        for (i64 i = 0; i < count_; ++i) {
-            factorized().multiply(vectors_.data() + i * n, share.data());
-            shares.take_from(share.data());
-            normalize(share.data(), n);
-            shares.add(share.data());
+        const i64 m = c_.rows, n = c_.cols;
+        Array<T> gradient(static_cast<size_t>(n)), direction(gradient.size(), T(0)), image(static_cast<size_t>(m));
+        T before = 1, length = 1;
+        for (; steps > 0; --steps, before = length) {
+            c_.multiply_transposed(u, gradient.data());
+            right_.take_from(gradient.data());
+            length = length_of(gradient.data(), n);
+            if (length <= zero) return true;
+            core::scal(n, (length / before) * (length / before), direction.data(), 1);
+            core::axpy(n, T(1), gradient.data(), 1, direction.data(), 1);
+            c_.multiply(direction.data(), image.data());
+            const T part = length / length_of(image.data(), m);
+            core::axpy(m, -part * part, image.data(), 1, u, 1);
         }
-        for (i64 i = 0; i < count_; ++i)
-            core::scal(n, values_[size_t(i)] / std::hypot(values_[size_t(i)], shift<T>), shares.vectors.data() + i * n,
-                       1);
-        return std::move(shares.vectors);
+        return length <= shift<T>;
     }
+
+    T length_of_image(const T* v)
+    {
+        Array<T> image(static_cast<size_t>(c_.rows));
+        c_.multiply(v, image.data());
+        return length_of(image.data(), c_.rows);
+    }
+
+    // Sorts the pairs by the lengths of the images.
+    Pairs<T> report(const Array<T>& right, const Array<T>& left, i64 outcome)
+    {
+        const i64 k = request_.count, n = wants_left_ ? c_.rows : c_.cols;
+        Array<std::pair<T, i64>> order(static_cast<size_t>(k));
+        for (i64 i = 0; i < k; ++i) order[size_t(i)] = {length_of_image(right.data() + i * c_.cols), i};
+        std::ranges::sort(order);
+        if (request_.largest) std::ranges::reverse(order);
+        Pairs<T> pairs;
+        pairs.outcome = outcome;
+        for (const auto& [value, i] : order) {
+            // To the residuals, those that are nothing but rounding are zeros.
+            pairs.values.push_back(value > epsilon<T> ? value * value : 0);
+            const T* const vector = (wants_left_ ? left : right).data() + i * n;
+            pairs.vectors.insert(pairs.vectors.end(), vector, vector + n);
+        }
+        Operator<T> op(wants_left_ ? side_ : right_side_, a_, c_.scale);
+        report_like_krylov(op, request_, pairs);
+        if (request_.largest) std::ranges::reverse(order);
+        for (i64 i = 0; i < k; ++i) {
+            pairs.values[size_t(i)] = order[size_t(i)].first / c_.scale;
+            if (request_.absolute) pairs.residuals[size_t(i)] = pairs.residuals[size_t(i)] / c_.scale / c_.scale;
+        }
+        pairs.norm = std::max(T(shape_.norm), pairs.values.back());
+        return pairs;
+    }
+
+    // A singular value that is nothing but rounding errors.
+    static constexpr T zero = 10 * epsilon<T>;
 
     const Matrix<T>& a_;
     const Request& request_;
     const Kind side_;
-    const Shape shape_;
-    const Kind solved_;
+    const Proportions shape_;
+    const Kind right_side_;
     Tall<T> c_;
-    std::optional<InverseFactor<T>> inverse_;
-    std::optional<NormalInverse<T>> squares_;
-    bool is_factorized_ = false;
-    i64 restarts_tried_ = 0;
-    i64 count_ = request_.count;  // of vectors_, which may have more than the wanted ones
-    Array<T> values_, vectors_;
+    const bool wants_left_;
+    Random random_ = Random::normal();
+    Subspace<T> right_{c_.cols};
+    Array<T> left_;
+    bool exceeds_limit_ = false;  // a factorization would take longer than the caller's restarts
 };
 
 }  // namespace

@@ -1,8 +1,7 @@
-// Matrices that the search for singular values knows by their products: C, the inverse that a QR factorization gives,
-// and the squares of either.
+// Matrices that the search for singular values knows by their products: C, and the inverse that a QR factorization
+// gives.
 #pragma once
 
-#include "core/sparse/qr/widest_level.hpp"
 #include "layer/blas/threaded.hpp"
 #include "layer/sparse/eigen/problem.hpp"
 #include "layer/sparse/qr/analysis.hpp"
@@ -12,13 +11,6 @@ namespace vok::sparse::eigen {
 
 // The shift d of the inverse, for |A| = 1. It must exceed the rounding errors of the factorization.
 template <class T> constexpr T shift = 1000 * epsilon<T>;
-// A singular value that is nothing but rounding errors, for |A| = 1.
-template <class T> constexpr T zero = 10 * epsilon<T>;
-// A third of the machine's memory: while a factor is made, other things need room as well.
-inline double bytes_for_a_factor() { return bytes_of_machine() / 3; }
-
-// From this ratio on, less fill of R outweighs other reasons, and more restarts of products are worth another try.
-constexpr double much_more = 10;
 
 template <class T> T power_of_2_near_inverse(T norm)
 {
@@ -31,7 +23,6 @@ template <class T> struct Subspace {
     Array<T> vectors = {};
 
     i64 size() const { return i64(vectors.size()) / n; }
-    void add(const T* x) { vectors.insert(vectors.end(), x, x + n); }
 
     // Leaves of x what is orthogonal to them.
     void take_from(T* x) const
@@ -41,9 +32,23 @@ template <class T> struct Subspace {
         threaded::gemv('T', n, size(), T(1), vectors.data(), n, x, 1, T(0), shares.data(), 1);
         threaded::gemv('N', n, size(), T(-1), vectors.data(), n, shares.data(), 1, T(1), x, 1);
     }
+
+    // Adds what x has beside them. A short rest has rounding errors of what was taken out, so this is repeated; a
+    // vector of which next to nothing is left gives way to a random one.
+    void add(T* x, Random& random)
+    {
+        T before, rest;
+        do {
+            before = length_of(x, n);
+            take_from(x);
+            rest = length_of(x, n);
+            if (rest <= std::sqrt(epsilon<T>) * before) random.fill(x, n);
+            normalize(x, n);
+        } while (rest <= before / 2);
+        vectors.insert(vectors.end(), x, x + n);
+    }
 };
 
-// A matrix that is known by its products.
 template <class T> class Map {
 public:
     const i64 rows, cols;
@@ -58,128 +63,113 @@ protected:
     Map(i64 m, i64 n) : rows(m), cols(n) {}
 };
 
-// C = A or, if that is taller, A^T, times a power of 2 that brings the norm near 1.
+template <class T> struct SparseRows {
+    qr::Rows pattern;
+    Array<T> values;
+};
+
+// C = A or A^T, times a power of 2 that brings the norm near 1.
 template <class T> class Tall final : public Map<T> {
 public:
+    const bool transposed;
     const T scale;
 
     Tall(const Matrix<T>& a, bool transposed, T scale)
         : Map<T>(transposed ? a.cols : a.rows, transposed ? a.rows : a.cols),
+          transposed(transposed),
           scale(scale),
-          a_(a),
-          transposed_(transposed)
+          a_(a)
     {
     }
 
-    void multiply(const T* x, T* y) override { multiply(transposed_, x, y, this->rows); }
-    void multiply_transposed(const T* y, T* x) override { multiply(!transposed_, y, x, this->cols); }
+    void multiply(const T* x, T* y) override { multiply(transposed, x, y, this->rows); }
+    void multiply_transposed(const T* y, T* x) override { multiply(!transposed, y, x, this->cols); }
     T size_behind(T) const override { return 1; }
 
-private:
-    void multiply(bool transposed, const T* x, T* y, i64 size)
+    // Repeated entries are added up.
+    SparseRows<T> by_rows() const
     {
-        a_.multiply(transposed ? VOK_SPARSE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE, x, y);
+        const Entries<T> entries = a_.entries();
+        const Array<i64>&row = transposed ? entries.column : entries.row,
+              &column = transposed ? entries.row : entries.column;
+        Array<i64> start, order, place(size_t(this->cols), -1);
+        solver::list_by_key(
+            i64(row.size()), this->rows, [&](i64 k) { return row[size_t(k)]; }, start, order);
+        SparseRows<T> c{{this->cols, {0}, {}, {}}, {}};
+        for (i64 i = 0; i < this->rows; ++i) {
+            for (i64 p = start[size_t(i)]; p < start[size_t(i + 1)]; ++p) {
+                const size_t k = size_t(order[size_t(p)]);
+                i64& here = place[size_t(column[k])];
+                if (here < c.pattern.start.back()) {
+                    here = i64(c.values.size());
+                    c.pattern.column.push_back(column[k]);
+                    c.values.push_back(0);
+                }
+                c.values[size_t(here)] += scale * entries.value[k];
+            }
+            c.pattern.first_value.push_back(c.pattern.start.back());
+            c.pattern.start.push_back(i64(c.values.size()));
+        }
+        return c;
+    }
+
+private:
+    void multiply(bool by_transpose, const T* x, T* y, i64 size)
+    {
+        a_.multiply(by_transpose ? VOK_SPARSE_TRANSPOSE : VOK_SPARSE_NON_TRANSPOSE, x, y);
         if (scale != 1) core::scal(size, scale, y, 1);
     }
 
     const Matrix<T>& a_;
-    const bool transposed_;
 };
 
-inline Array<double> lengths_of(const Array<i64>& row_of_entry, i64 rows)
+// The upper triangle of C^T C.
+template <class T> Triangle<T> squares_of(const SparseRows<T>& c)
 {
-    Array<double> lengths(size_t(rows), 0.0);
-    for (const i64 row : row_of_entry) ++lengths[size_t(row)];
-    return lengths;
-}
-
-// The columns that meet each other in these rows, counted anew in each row: what fills R.
-inline double neighbours(const Array<double>& lengths)
-{
-    return std::inner_product(lengths.begin(), lengths.end(), lengths.begin(), 0.0);
-}
-
-struct Shape {
-    double norm;       // a bound that it mostly comes near
-    bool transposed;   // whether C = A^T
-    Array<i64> empty;  // columns of C
-
-    template <class T> Shape(const Matrix<T>& a, Kind side)
-    {
-        const Entries<T> entries = a.entries();
-        Array<double> rows(size_t(a.rows), 0.0), columns(size_t(a.cols), 0.0);
-        for (size_t k = 0; k < entries.value.size(); ++k) {
-            rows[size_t(entries.row[k])] += std::abs(double(entries.value[k]));
-            columns[size_t(entries.column[k])] += std::abs(double(entries.value[k]));
+    const auto& [width, row_start, column, unused] = c.pattern;
+    Array<i64> row(column.size()), column_start, in_column;
+    for (size_t i = 0; i + 1 < row_start.size(); ++i)
+        std::fill(row.begin() + row_start[i], row.begin() + row_start[i + 1], i64(i));
+    solver::list_by_key(
+        i64(column.size()), width, [&](i64 k) { return column[size_t(k)]; }, column_start, in_column);
+    Triangle<T> squares{{1}, {}, {}};
+    Array<T> sums(size_t(width), T(0));
+    Array<i64> last(size_t(width), -1);
+    for (i64 i = 0; i < width; ++i) {
+        const size_t first = squares.ja.size();
+        for (i64 p = column_start[size_t(i)]; p < column_start[size_t(i + 1)]; ++p) {
+            const size_t entry = size_t(in_column[size_t(p)]), here = size_t(row[entry]);
+            for (i64 q = row_start[here]; q < row_start[here + 1]; ++q) {
+                const i64 j = column[size_t(q)];
+                if (j < i) continue;
+                if (std::exchange(last[size_t(j)], i) != i) squares.ja.push_back(j + 1);
+                sums[size_t(j)] += c.values[entry] * c.values[size_t(q)];
+            }
         }
-        for (const auto& sums : {rows, columns})
-            require(std::ranges::all_of(sums, [](double sum) { return std::isfinite(sum); }));
-        norm = std::sqrt(*std::ranges::max_element(rows)) * std::sqrt(*std::ranges::max_element(columns));
-
-        // Left vectors come at once from the transpose, but a long row fills R.
-        const Array<double> plain = lengths_of(entries.row, a.rows), other = lengths_of(entries.column, a.cols);
-        const double left_pays = side == Kind::left_gram ? much_more : 1 / much_more;
-        transposed = a.rows < a.cols || (a.rows == a.cols && neighbours(other) < left_pays * neighbours(plain));
-        const Array<double>& sums = transposed ? rows : columns;
-        for (size_t j = 0; j < sums.size(); ++j)
-            if (sums[j] == 0) empty.push_back(i64(j));
+        for (size_t p = first; p < squares.ja.size(); ++p)
+            squares.a.push_back(std::exchange(sums[size_t(squares.ja[p] - 1)], T(0)));
+        squares.ia.push_back(i64(squares.ja.size()) + 1);
     }
-};
+    return squares;
+}
 
 // inv(R)^T for  [C; d I] P = Q R:  its singular values are 1 / sqrt(s^2 + d^2), and its right vectors those of C.
-template <class T> class InverseFactor final : public Map<T> {
+template <class T> class InverseOfR final : public Map<T> {
 public:
-    InverseFactor(Entries<T> a, const Tall<T>& c, bool transposed) : Map<T>(c.cols, c.cols)
+    explicit InverseOfR(SparseRows<T> c) : Map<T>(c.pattern.width, c.pattern.width), rows_of_c_(c.pattern.size())
     {
-        if (transposed) a.row.swap(a.column);
-        const i64 count = i64(a.row.size());
-        pattern_.width = c.cols;
-        Array<i64> order;
-        solver::list_by_key(
-            count, c.rows, [&](i64 k) { return a.row[size_t(k)]; }, pattern_.start, order);
-        for (const i64 k : order) {
-            pattern_.column.push_back(a.column[size_t(k)]);
-            values_.push_back(a.value[size_t(k)] * c.scale);
+        for (i64 j = 0; j < this->cols; ++j) {
+            c.pattern.column.push_back(j);
+            c.pattern.first_value.push_back(c.pattern.start.back());
+            c.pattern.start.push_back(i64(c.pattern.column.size()));
         }
-        for (i64 j = 0; j < c.cols; ++j) {
-            pattern_.column.push_back(j);
-            pattern_.start.push_back(count + j + 1);
-        }
-        values_.resize(size_t(count + c.cols), shift<T>);
-        pattern_.first_value.assign(pattern_.start.begin(), pattern_.start.end() - 1);
-
-        const Array<double> lengths = lengths_of(a.row, c.rows);
-        // The analysis lists the columns that share a row.
-        neighbours_ = eigen::neighbours(lengths);
-        listed_ = std::min(neighbours_, double(c.cols) * double(c.cols));
-        // The columns of the longest row meet in one front, and mostly half of those that hold together.
-        least_front_ = std::max(*std::ranges::max_element(lengths), double(qr::widest_level(pattern_)) / 2);
+        values_ = std::move(c.values);
+        values_.resize(c.pattern.column.size(), shift<T>);
+        factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(c.pattern)));
     }
 
-    // Of the factorization: a guess from below, until fits_into_memory() has found out more.
-    double operations() const { return factorization_ ? factorization_->operations() : std::pow(least_front_, 3); }
-
-    // Likewise.
-    double numbers_of_r() const
-    {
-        return factorization_ ? double(factorization_->numbers_of_r()) : least_front_ * least_front_ / 2;
-    }
-
-    // The products of two entries in one row.
-    double neighbours() const { return neighbours_; }
-
-    bool fits_into_memory()
-    {
-        if (!factorization_ && std::max(listed_, least_front_ * least_front_ / 2) < most_numbers())
-            factorization_ = std::make_unique<qr::Factorization<T>>(qr::analyse(std::move(pattern_)));
-        return factorization_ && double(factorization_->kept_numbers()) < most_numbers();
-    }
-
-    void factorize()
-    {
-        factorization_->factorize(values_.data(), false);
-        values_ = {};
-    }
+    double numbers() const { return double(factorization_->kept_numbers()); }
+    void factorize() { factorization_->factorize(values_.data(), false); }
 
     void multiply(const T* x, T* y) override
     {
@@ -198,113 +188,66 @@ public:
 
     T size_behind(T value) const override { return value * value; }
 
-    // Takes from u, a vector with the rows of C, all that it has of the columns of Q beyond these shares. An inverse of
-    // C^T C would do the same, but blows up rounding errors along null vectors.
-    void take_range_from(T* u, const T* shares, i64 rows) const
+    // u := the rows of C in Q w, for a left vector w of this map. Beside the shift, it is C's left vector.
+    void to_left_vector(const T* w, T* u) const
     {
-        Array<T> part(size_t(rows + this->cols), T(0));
-        std::copy_n(u, rows, part.data());
-        Array<T> others = factorization_->shares_of_q(part.data());
-        core::axpy(this->cols, T(-1), shares, 1, others.data(), 1);
-        factorization_->combine_q(others.data(), part.data());
-        core::axpy(rows, T(-1), part.data(), 1, u, 1);
+        Array<T> image(size_t(rows_of_c_ + this->cols));
+        factorization_->combine_q(w, image.data());
+        std::copy_n(image.data(), rows_of_c_, u);
+    }
+
+    // Takes from u what C has an image for.
+    void take_range_from(T* u) const
+    {
+        Array<T> part(size_t(rows_of_c_ + this->cols), T(0)), range(static_cast<size_t>(rows_of_c_));
+        std::copy_n(u, rows_of_c_, part.data());
+        to_left_vector(factorization_->shares_of_q(part.data()).data(), range.data());
+        core::axpy(rows_of_c_, T(-1), range.data(), 1, u, 1);
     }
 
 private:
-    static double most_numbers() { return bytes_for_a_factor() / sizeof(T); }
-
-    qr::Rows pattern_;
-    double neighbours_, listed_, least_front_;
+    const i64 rows_of_c_;
     std::unique_ptr<qr::Factorization<T>> factorization_;
     Array<T> values_, room_;
 };
 
 // M^T M without the singular vectors of M that have been found.
-template <class T> class Squares final : public Halves<T> {
+template <class T> class Remainder final : public Halves<T> {
 public:
-    explicit Squares(Map<T>& m) : m_(m), left_{m.rows}, right_{m.cols}, image_(size_t(m.rows)) {}
+    Subspace<T> left, right;
 
+    explicit Remainder(Map<T>& m) : left{m.rows}, right{m.cols}, m_(m), image_(size_t(m.rows)) {}
+
+    // Rounding errors along those that were found would grow, so they are taken out at once.
     void solve_upper(T* columns, i64 count) override
     {
-        for (i64 i = 0; i < count; ++i) apply(columns + i * m_.cols);
+        for (T* x = columns; x < columns + count * m_.cols; x += m_.cols) {
+            right.take_from(x);
+            m_.multiply(x, image_.data());
+            left.take_from(image_.data());
+            m_.multiply_transposed(image_.data(), x);
+            right.take_from(x);
+        }
     }
     void solve_lower(T*, i64) override {}
+
     T rounding_errors(T square) const override
     {
         const T value = std::sqrt(std::max(square, T(0)));
         return epsilon<T> * m_.size_behind(value) * value;
     }
 
-    // Another product frees a vector of smaller squares, unless it is nothing but rounding errors.
-    void add(const T* x, T square)
+    // Another product frees a vector of those with smaller squares.
+    void take_out(T* x, Random& random)
     {
-        Array<T> vector(x, x + m_.cols);
-        right_.take_from(vector.data());
-        normalize(vector.data(), m_.cols);
-        for (int pass = 0; pass < 2 && rounding_errors(square) < square / 10; ++pass) {
-            apply(vector.data());
-            normalize(vector.data(), m_.cols);
-        }
-        m_.multiply(vector.data(), image_.data());
-        left_.take_from(image_.data());
-        normalize(image_.data(), m_.rows);
-        left_.add(image_.data());
-        right_.add(vector.data());
+        solve_upper(x, 1);
+        right.add(x, random);
+        m_.multiply(x, image_.data());
+        left.add(image_.data(), random);
     }
-
-    // A square above this one may dwarf all others. Then a few products of a random vector lead to it. False if not.
-    bool add_dwarfing(T least, Random& random)
-    {
-        Array<T> before, vector;
-        const T square = multiply_repeatedly(random, before, vector);
-        core::axpy(m_.cols, -square, before.data(), 1, vector.data(), 1);
-        const bool alone = square > least && length_of(vector.data(), m_.cols) < std::sqrt(epsilon<T>) * square;
-        if (alone) add(before.data(), square);
-        return alone;
-    }
-
-    // Adds a vector of squares above this one. False if none is left that is some hundred times larger.
-    bool add_above(T least, Random& random)
-    {
-        Array<T> before, vector;
-        const T square = multiply_repeatedly(random, before, vector);
-        if (square > least) add(vector.data(), square);
-        return square > least;
-    }
-
-    const Subspace<T>& found() const { return right_; }
 
 private:
-    // Multiplies a random vector a few times: leaves the last product and the unit vector before it, and returns the
-    // former's length.
-    T multiply_repeatedly(Random& random, Array<T>& before, Array<T>& vector)
-    {
-        constexpr int products = 3;
-        const i64 n = m_.cols;
-        vector.resize(size_t(n));
-        random.fill(vector.data(), n);
-        T length = 0;
-        for (int i = 0; i < products; ++i) {
-            normalize(vector.data(), n);
-            before = vector;
-            apply(vector.data());
-            length = length_of(vector.data(), n);
-        }
-        return length;
-    }
-
-    // Rounding errors along those that were found would grow, so they are taken out at once.
-    void apply(T* x)
-    {
-        right_.take_from(x);
-        m_.multiply(x, image_.data());
-        left_.take_from(image_.data());
-        m_.multiply_transposed(image_.data(), x);
-        right_.take_from(x);
-    }
-
     Map<T>& m_;
-    Subspace<T> left_, right_;
     Array<T> image_;
 };
 
