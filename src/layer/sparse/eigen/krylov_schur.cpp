@@ -21,8 +21,6 @@ constexpr double doubtful_share = 1e-9;
 constexpr double overlooked_share = 1e-3;
 // Locked vectors never improve, and those of a pencil are part of all that come later: they need accuracy to spare.
 constexpr double spare_accuracy_of_pencil = 1e-3;
-// Once this share of the wanted pairs has converged, the others won't take many times as long.
-constexpr double hopeful_share = 0.4;
 // Rounding moves a locked value by less than so many times its errors.
 constexpr double drift = 50;
 
@@ -54,15 +52,12 @@ private:
     // pairs_ holds the latest result, in the order of the projected problem.
     i64 iterate()
     {
-        i64 limit = request_.limit;
-        for (i64 cycle = 1; cycle <= limit; ++cycle) {
+        for (i64 cycle = 1; cycle <= request_.limit; ++cycle) {
             expand();
             require(op_.is_pencil() ? basis_.h.triangularize(k_) : basis_.h.diagonalize(cycle == 1));
             i64 converged = 0;
             for (i64 i = 0; i < k_; ++i) converged += has_converged(i);
-            if (cycle == request_.limit && request_.later_limit && (searching_ || converged >= hopeful_share * k_))
-                limit = std::max(limit, request_.later_limit());
-            const bool complete = columns_ == n_, last = cycle == limit;
+            const bool complete = columns_ == n_, last = cycle == request_.limit;
 
             if (converged < k_) {
                 if (!searching_ && (last || complete)) take_pairs(false);

@@ -5,8 +5,6 @@
 #include <vok/core_blas.h>
 #include <vok/sparse_eigen.h>
 
-#include <functional>
-
 #include "layer/sparse/eigen/blocks.hpp"
 #include "layer/sparse/eigen/factors.hpp"
 #include "layer/sparse/eigen/inverse.hpp"
@@ -106,8 +104,6 @@ struct Request {
     bool by_krylov, automatic;
     i64 digits, basis, limit, filter_terms;
     bool vectors, absolute, true_residuals;
-    // Tells another limit when the first is reached and the rest may follow soon.
-    std::function<i64()> later_limit = nullptr;
 
     double tolerance() const { return std::pow(10.0, 1 - double(digits)); }
 
