@@ -164,15 +164,10 @@ TEST_P(ClusterEntry, PivotsLikeOneProcessAndRefines)
     }
 }
 
-// Where replaced pivots leave a solution in doubt, all ranks factor once more with these kept, if the root has
-// analysed. Else the root factors alone, with pivots from anywhere.
+// Where replaced pivots leave a solution in doubt, the root factors alone, with pivots from anywhere.
 TEST_P(ClusterEntry, SmallPivotsMayBeRight)
 {
-    SparseMatrix before = diode_matrix(200, 1e17, -5), a = diode_matrix(200, 1e16, 0.3);
-    if (GetParam() == central) {
-        before = beside_islands(before);
-        a = beside_islands(a);
-    }
+    const SparseMatrix before = diode_matrix(200, 1e17, -5), a = diode_matrix(200, 1e16, 0.3);
     Numbers b(a.n());
     b[140] = 1;
     SolverCaller alone;

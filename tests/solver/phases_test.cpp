@@ -197,11 +197,11 @@ TEST(Refinement, StopsAtItsLimitItsToleranceAndANaN)
 {
     const SparseMatrix a = grid_matrix(VOK_PDS_REAL_GENERAL, 9, 8);
     Nearby<double> caller(a);
-    // With one step of refinement, GMRES does the rest.
+    // With one step of refinement, a factor with pivots from anywhere does the rest.
     const struct {
         i64 most_steps, digits, least_steps, most_steps_taken;
         double least_error, most_error;
-    } cases[] = {{0, 0, 0, 0, 1e-3, 1e-2}, {1, 0, 3, 9, 0, 1e-14}, {9, 1, 1, 1, 1e-3, 1e-2}, {9, 6, 3, 3, 1e-9, 1e-6}};
+    } cases[] = {{0, 0, 0, 0, 1e-3, 1e-2}, {1, 0, 2, 9, 0, 1e-14}, {9, 1, 1, 1, 1e-3, 1e-2}, {9, 6, 3, 3, 1e-9, 1e-6}};
     Numbers b = right_sides(a);
     for (const auto& [most_steps, digits, least_steps, most_steps_taken, least_error, most_error] : cases) {
         caller.iparm[VOK_PDS_MOST_STEPS] = most_steps;

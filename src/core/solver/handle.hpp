@@ -143,10 +143,8 @@ template <class T, class I> struct FactorSlot {
     i64 failing_row = -1;         // of the factor, in scalars, where the matrix turned out not to be definite
     bool loaded = false;          // the panels hold the entries of A, and wait to be factored
 
-    // Once a solve asked for one, a more faithful factor of the same values: with pivots from anywhere, or with the
-    // small ones that this factor replaced.
+    // A factor of the same values with pivots from anywhere, once a solve asked for it.
     KeptPivotingFactor<T> pivoting;
-    Array<FactorSlot> faithful;
 
     // With VOK_PDS_INVERT_BLOCKS, one behind the other: see factor/inverted_blocks.hpp in the layer.
     Array<i64> inverse_start;
@@ -173,7 +171,6 @@ template <class T, class I> struct Solver : Handle<I> {
 
     Array<FactorSlot<T, I>> slots;  // one for each mnum
     i64 slot_in_use = 0;
-    bool uses_faithful_factor = false;  // which then stands in that slot
 
     // For a factorization: the values, scaled, and which pivots are replaced.
     Entries<T, I> entries;

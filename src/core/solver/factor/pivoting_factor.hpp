@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <optional>
 #include <utility>
@@ -23,8 +24,9 @@ struct PivotingLimits {
 // The method of Gilbert and Peierls: column k of L and U solves a triangular system with the columns of L before it,
 // and visits only the rows that its entries reach.
 //
-// Beside each value stands the size of the terms that it was summed up from. So a pivot of which nothing but rounding
-// errors is left is told from one that is small and right.
+// Beside each value stands the size of the terms that it was summed up from. A difference of which only rounding errors
+// are left counts as 0. So a column that depends on those before it has no pivot, and is skipped: its unknown is 0, and
+// rows that are left over are ignored. An equation that follows from others does no harm, nor can x grow out of noise.
 template <class T> class PivotingFactor {
     using Value = std::conditional_t<is_complex<T>, std::complex<double>, double>;
 
@@ -57,6 +59,9 @@ public:
     // Else it would have more entries, or take more operations.
     bool is_complete() const { return is_complete_; }
 
+    // Else columns were skipped, and some right-hand sides have no solution.
+    bool is_regular() const { return std::ranges::find(pivot_row_, none) == pivot_row_.end(); }
+
     i64 bytes() const
     {
         const i64 entries = i64(l_.row.capacity() + u_.row.capacity());
@@ -83,6 +88,10 @@ public:
 
 private:
     static constexpr i64 none = -1;
+    // Of a sum, as a share of the size of its terms: those of the entries, which come in T, and those of the
+    // elimination.
+    static constexpr double rounding_errors =
+        2 * std::numeric_limits<Real<T>>::epsilon() + 8 * std::numeric_limits<double>::epsilon();
 
     struct Columns {
         Array<i64> start{0}, row;
@@ -109,7 +118,6 @@ private:
         Array<i64> reached_by;  // the last column that did
         Array<i64> rows;        // that this one reaches, each behind those that it passes its value on to
         Array<Visit> path;
-        i64 first_left = 0;  // no row before it is left
     };
 
     // In the order of elimination, with the largest entry of each row at 1.
@@ -124,7 +132,9 @@ private:
             largest = std::max(largest, magnitude(Value(value)));
             ++a.start[column_at[column] + 1];
         });
-        for (double& scale : row_scale_) scale = scale >= std::numeric_limits<double>::min() ? 1 / scale : 1;
+        // Powers of 2 make no rounding errors.
+        for (double& scale : row_scale_)
+            scale = scale >= std::numeric_limits<double>::min() ? std::exp2(-std::ilogb(scale)) : 1;
         for (i64 k = 0; k < n_; ++k) a.start[k + 1] += a.start[k];
         a.row.resize(a.start[n_]);
         a.value.resize(a.start[n_]);
@@ -172,9 +182,10 @@ private:
     {
         i64 operations = 0;
         for (i64 at = std::ssize(x.rows) - 1; at >= 0; --at) {
-            const i64 step = step_of_[x.rows[at]];
-            if (step == none) continue;
-            const Value value = x.value[x.rows[at]];
+            const i64 row = x.rows[at], step = step_of_[row];
+            if (magnitude(x.value[row]) <= rounding_errors * x.size[row]) x.value[row] = 0;
+            if (step == none || x.value[row] == Value(0)) continue;
+            const Value value = x.value[row];
             const double size = magnitude(value);
             for (i64 p = l_.start[step]; p < l_.start[step + 1]; ++p) {
                 x.value[l_.row[p]] -= product(l_.value[p], value);
@@ -188,15 +199,11 @@ private:
     // Chooses the pivot, and moves x into L and U.
     void store(i64 k, Work& x)
     {
-        const i64 row = row_of_pivot(x);
-        constexpr double rounding_errors = 10;
-        const double noise = rounding_errors * std::numeric_limits<double>::epsilon() * x.size[row];
-        // Where nothing is left, the matrix is singular but for the rounding errors that its entries have in T.
-        pivot_[k] = magnitude(x.value[row]) > noise ? x.value[row]
-                                                    : Value(rounding_errors * std::numeric_limits<Real<T>>::epsilon() *
-                                                            (x.size[row] > 0 ? x.size[row] : 1));
-        pivot_row_[k] = row;
-        step_of_[row] = k;
+        const i64 row = pivot_row_[k] = row_of_pivot(x);
+        if (row != none) {
+            pivot_[k] = x.value[row];
+            step_of_[row] = k;
+        }
         for (const i64 i : x.rows) {
             const Value value = std::exchange(x.value[i], Value(0));
             x.size[i] = 0;
@@ -210,28 +217,28 @@ private:
         u_.close();
     }
 
-    i64 row_of_pivot(Work& x) const
+    // None if nothing is left but rounding errors.
+    i64 row_of_pivot(const Work& x) const
     {
         constexpr double large_enough = 0.1;
-        const auto is_left = [&](i64 row) { return step_of_[row] == none; };
+        const auto size_left = [&](i64 row) { return step_of_[row] == none ? magnitude(x.value[row]) : 0; };
         double largest = 0;
+        for (const i64 row : x.rows) largest = std::max(largest, size_left(row));
+        i64 first = none;
         for (const i64 row : x.rows)
-            if (is_left(row)) largest = std::max(largest, magnitude(x.value[row]));
-        i64 first = n_;
-        for (const i64 row : x.rows)
-            if (is_left(row) && magnitude(x.value[row]) >= large_enough * largest) first = std::min(first, row);
-        if (first < n_) return first;
-        while (!is_left(x.first_left)) ++x.first_left;
-        return x.first_left;
+            if (size_left(row) > 0 && size_left(row) >= large_enough * largest && (first == none || row < first))
+                first = row;
+        return first;
     }
 
     void solve_plain(Array<Value>& rows, Array<Value>& steps) const
     {
         for (i64 k = 0; k < n_; ++k) {
-            const Value value = steps[k] = rows[pivot_row_[k]];
+            const Value value = steps[k] = pivot_row_[k] != none ? rows[pivot_row_[k]] : 0;
             for (i64 p = l_.start[k]; p < l_.start[k + 1]; ++p) rows[l_.row[p]] -= product(l_.value[p], value);
         }
         for (i64 k = n_ - 1; k >= 0; --k) {
+            if (pivot_row_[k] == none) continue;
             const Value value = steps[k] /= pivot_[k];
             for (i64 p = u_.start[k]; p < u_.start[k + 1]; ++p) steps[u_.row[p]] -= product(u_.value[p], value);
         }
@@ -241,9 +248,10 @@ private:
     {
         for (i64 k = 0; k < n_; ++k) {
             for (i64 p = u_.start[k]; p < u_.start[k + 1]; ++p) steps[k] -= product(u_.value[p], steps[u_.row[p]]);
-            steps[k] /= pivot_[k];
+            steps[k] = pivot_row_[k] != none ? steps[k] / pivot_[k] : 0;
         }
         for (i64 k = n_ - 1; k >= 0; --k) {
+            if (pivot_row_[k] == none) continue;
             Value& value = rows[pivot_row_[k]] = steps[k];
             for (i64 p = l_.start[k]; p < l_.start[k + 1]; ++p) value -= product(l_.value[p], rows[l_.row[p]]);
         }
@@ -252,7 +260,7 @@ private:
     i64 n_;
     Array<i64> rows_, columns_;  // of the matrix, in the order of elimination, by which all else counts
     Array<double> row_scale_;
-    Array<i64> step_of_, pivot_row_;  // in which step a row gave the pivot, and the row of each step
+    Array<i64> step_of_, pivot_row_;  // in which step a row gave the pivot, and the row of each step; or none
     Array<Value> pivot_;
     Columns l_, u_;  // without their diagonals; L has rows, U has steps
     bool is_complete_ = false;

@@ -81,12 +81,12 @@ template <class T, class I> void CentralPath<T, I>::run(const Request<I>& reques
 template <class T, class I> void CentralPath<T, I>::follow(const Command& command)
 {
     if (command.step == Step::count) count_factor<I>(this->ranks);
-    if (command.step == Step::factor) factor_share({}, command.share, false);
+    if (command.step == Step::factor) replica.factor(this->ranks, {}, command.slot, false);
     if (command.step == Step::solve) {
         Array<T> x;
         const i64 order = replica.structure.order();
         this->ranks.together([&] { x.resize(order * command.columns); });
-        replica.solve(this->ranks, command.share, *command.plan, {x.data(), command.columns, order});
+        replica.solve(this->ranks, command.slot, *command.plan, {x.data(), command.columns, order});
     }
 }
 
@@ -97,14 +97,6 @@ try {
     return count_factor(this->ranks, graph, parent.data()).columns;
 } catch (const Failure&) {
     throw std::bad_alloc();
-}
-
-template <class T, class I>
-solver::Outcome CentralPath<T, I>::factor_share(const WholeProblem<T, I>& whole, i64 share, bool prints)
-{
-    // New values end the faithful factor of those before them.
-    if (share % 2 == 0 && share + 1 < std::ssize(replica.shares)) replica.shares[share + 1] = {};
-    return replica.factor(this->ranks, whole, share, prints);
 }
 
 template <class T, class I> i32 CentralPath<T, I>::factor(Solver<T, I>& solver)
@@ -119,10 +111,10 @@ template <class T, class I> i32 CentralPath<T, I>::factor(Solver<T, I>& solver)
                                    symbolic.tree(),
                                    std::ssize(solver.column),
                                    std::ssize(slot.values)};
-    this->ranks.broadcast_value(Command{.step = Step::factor, .share = share_in_use(solver)});
+    this->ranks.broadcast_value(Command{.step = Step::factor, .slot = solver.slot_in_use});
     solver::Outcome outcome;
-    const i32 status =
-        status_of_failures([&] { outcome = factor_share(whole, share_in_use(solver), solver.message_level > 0); });
+    const i32 status = status_of_failures(
+        [&] { outcome = replica.factor(this->ranks, whole, solver.slot_in_use, solver.message_level > 0); });
     slot.valid = status == 0 && outcome.ok();
     slot.counts = outcome.counts;
     slot.failing_row = outcome.failed_row;
@@ -135,12 +127,12 @@ i32 CentralPath<T, I>::solve(const Solver<T, I>& solver, const solver::Plan& pla
 {
     return status_of_failures([&] {
         const i64 order = solver.symbolic.order();
-        this->ranks.broadcast_value(Command{Step::solve, 0, share_in_use(solver), b.columns, plan});
+        this->ranks.broadcast_value(Command{Step::solve, 0, solver.slot_in_use, b.columns, plan});
         Array<T> values;
         this->ranks.together([&] { values.resize(order * b.columns); });
         const Vectors<T> permuted{values.data(), b.columns, order};
         solver::gather(ends.in, {0, order}, b, permuted);
-        replica.solve(this->ranks, share_in_use(solver), plan, permuted);
+        replica.solve(this->ranks, solver.slot_in_use, plan, permuted);
         solver::scatter(ends.out, {0, order}, permuted, x);
     });
 }

@@ -25,7 +25,7 @@ private:
     struct Command {
         Step step = Step::end;
         i32 status = 0;  // of the phase that ends
-        i64 share = 0, columns = 0;
+        i64 slot = 0, columns = 0;
         std::optional<solver::Plan> plan = {};
     };
 
@@ -33,12 +33,6 @@ private:
     void run(const Request<I>& request, solver::Call<I> call, I phase);
     void follow(const Command& command);
 
-    // The replica has two shares for each slot, of its factor and of its faithful one.
-    static i64 share_in_use(const solver::Solver<T, I>& solver)
-    {
-        return 2 * solver.slot_in_use + solver.uses_faithful_factor;
-    }
-    solver::Outcome factor_share(const WholeProblem<T, I>& whole, i64 share, bool prints);
 
     i64 rank_count() const override { return this->ranks.size(); }
     Array<I> column_counts(const solver::OrderedGraph<I>& graph, const Array<I>& parent) override;

@@ -54,7 +54,7 @@ public:
 
     Distribution distribution;
     Array<Level> levels;  // empty until there is a plan
-    Array<Share> shares;  // by the number that a factor was given
+    Array<Share> shares;  // by the slot of the factor
 
     Kind kind;
     Structure<I> structure;  // with this rank's lists

@@ -7,7 +7,6 @@
 #include "layer/cluster_solver/spread/spread_path.hpp"
 #include "layer/cluster_solver/vectors.hpp"
 #include "layer/solver/refinement/judged_refinement.hpp"
-#include "layer/solver/refinement/pivoted_system.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
 
 namespace vok::cluster {
@@ -105,8 +104,9 @@ private:
 // The system as the root judges it. The other ranks take part in what the root asks for, and pass null for its vectors.
 template <class T, class I> class SpreadSystem final : public solver::MeasuredSystem<T> {
 public:
-    SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values, bool is_faithful)
-        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), nullptr, nullptr, is_faithful, false),
+    SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values)
+        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), operation_of(path.whole),
+                                    path.slots[path.slot_in_use].counts.replaced == 0, false),
           path_(path),
           ranks_(path.ranks),
           values_(values),
@@ -130,7 +130,7 @@ public:
     }
 
 private:
-    enum class Task { end, multiply, multiply_moduli, join, correct, gather };
+    enum class Task { end, multiply, multiply_moduli, correct, gather };
     struct Order {
         Task task = Task::end;
         i64 columns = 0;
@@ -141,7 +141,6 @@ private:
     {
         if (order.task == Task::multiply) multiply_rows<T>(values_, order.columns, nullptr, nullptr);
         if (order.task == Task::multiply_moduli) multiply_rows<Real<T>>(moduli_, order.columns, nullptr, nullptr);
-        if (order.task == Task::join) join_rows_of_all(nullptr);
         if (order.task == Task::correct) path_.solve_unrefined(order.columns, nullptr, nullptr);
         if (order.task == Task::gather) gather_entries();
     }
@@ -159,11 +158,6 @@ private:
         ask_for(Task::multiply_moduli, columns);
         multiply_rows<Real<T>>(moduli_, columns, sizes_of_x.data(), sizes);
     }
-    void join(solver::Parts& parts) override
-    {
-        ask_for(Task::join, 0);
-        join_rows_of_all(&parts);
-    }
     i32 correct(i64 columns, const T* r, T* c) override
     {
         ask_for(Task::correct, columns);
@@ -171,7 +165,7 @@ private:
     }
 
     // The root factors the matrix alone.
-    i32 with_pivoting_factor(bool may_take_seconds, typename solver::MeasuredSystem<T>::Visit visit) override
+    const solver::PivotingFactor<T>* pivoting_factor(bool may_take_seconds) override
     {
         const solver::Symbolic<I>& symbolic = path_.whole.symbolic;
         const auto make = [&](const solver::PivotingLimits& limits) -> solver::PivotingFactor<T> {
@@ -183,12 +177,7 @@ private:
             };
             return {order, order, visit_all, limits};
         };
-        const solver::PivotingFactor<T>* factor = nullptr;
-        const i32 failure = status_of_failures(
-            [&] { factor = path_.slots[path_.slot_in_use].pivoting.provide(may_take_seconds, symbolic, make); });
-        if (!factor) return failure != status::ok ? failure : status::singular;
-        solver::PivotedSystem<T> system(*this, *factor, operation_of(path_.whole));
-        return visit(system);
+        return path_.slots[path_.slot_in_use].pivoting.provide(may_take_seconds, symbolic, make);
     }
 
     struct Entry {
@@ -214,20 +203,6 @@ private:
     template <class V> void multiply_rows(const Array<V>& values, i64 columns, const V* x, V* y) const
     {
         cluster::multiply<V>(path_, values, columns, x, y);
-    }
-
-    // Into the root's parts; the others pass null.
-    void join_rows_of_all(solver::Parts* roots) const
-    {
-        std::optional<solver::Parts> own;
-        ranks_.together([&] { own.emplace(this->n); });
-        own_rows(path_, values_).join(*own);
-        Array<i64>& members = own->members();
-        if (!ranks_.is_root()) return ranks_.send(members.data(), std::ssize(members), 0);
-        for (i32 rank = 0; rank < ranks_.size(); ++rank) {
-            if (rank > 0) ranks_.receive(members.data(), std::ssize(members), rank);
-            roots->join_as(members);
-        }
     }
 
     SpreadPath<T, I>& path_;
@@ -283,7 +258,7 @@ template <class T, class I> void SpreadPath<T, I>::solve_whole_vectors()
     permute_solutions();
     if (!refines) return;
     work = {};
-    SpreadSystem<T, I> system(*this, slot().values, slot().counts.replaced == 0);
+    SpreadSystem<T, I> system(*this, slot().values);
     const i32 verdict = system.run([&] { return solver::refine_and_judge<T, I>(this->whole, system, nrhs, b, x); });
     if (over_b_at_last && solver::has_solution(verdict) && this->ranks.is_root())
         std::copy_n(x, this->whole.symbolic.order() * nrhs, b);

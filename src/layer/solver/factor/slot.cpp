@@ -101,17 +101,6 @@ template <class T, class I> void size_factor(Solver<T, I>& solver, FactorSlot<T,
     if (kind.has_upper()) provide(slot.piv2, structure.order());
 }
 
-template <class T, class I> void drop_faithful_factors(Solver<T, I>& solver, FactorSlot<T, I>& slot)
-{
-    for (FactorSlot<T, I>& faithful : slot.faithful) {
-        const auto release = [&](auto&... arrays) { (solver.memory.release(arrays), ...); };
-        release(faithful.l_val, faithful.u_val, faithful.piv, faithful.piv2, faithful.inverse_start, faithful.inverses);
-    }
-    slot.faithful.clear();
-    solver.memory.add(-slot.pivoting.bytes());
-    slot.pivoting = {};
-}
-
 }  // namespace
 
 template <class T, class I> Loaded<T> load_slot(Solver<T, I>& solver, i64 number, Array<T> values)
@@ -122,7 +111,7 @@ template <class T, class I> Loaded<T> load_slot(Solver<T, I>& solver, i64 number
     slot.valid = slot.loaded = slot.values_unsaved = false;
     solver.slot_of_entries = -1;
     slot.values = std::move(values);
-    drop_faithful_factors(solver, slot);
+    solver.memory.add(-std::exchange(slot.pivoting, {}).bytes());
     if (!solver.partners) size_factor(solver, slot);
 
     // The scaling of the analysis serves most values, then that of the values before these.

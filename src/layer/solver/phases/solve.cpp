@@ -4,9 +4,7 @@
 
 #include "core/solver/partners.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
-#include "layer/solver/phases/faithful_factor.hpp"
 #include "layer/solver/refinement/judged_refinement.hpp"
-#include "layer/solver/refinement/pivoted_system.hpp"
 #include "layer/solver/solve/handle_plan.hpp"
 #include "layer/solver/solve/runners.hpp"
 
@@ -46,7 +44,8 @@ template <class T, class I> SystemMatrix<T, I> matrix_of(Solver<T, I>& solver)
 
 // Columns in the order of the factor in use, and rows so that their pivots are on its diagonal.
 template <class T, class I>
-PivotingFactor<T> pivoting_factor(const Solver<T, I>& solver, const SystemMatrix<T, I>& a, const PivotingLimits& limits)
+PivotingFactor<T> make_pivoting_factor(const Solver<T, I>& solver, const SystemMatrix<T, I>& a,
+                                       const PivotingLimits& limits)
 {
     Array<i64> rows(solver.symbolic.perm.begin(), solver.symbolic.perm.end()), columns = rows;
     if (!solver.match.empty())
@@ -61,25 +60,17 @@ template <class I> bool asks_for_refinement(const Handle<I>& handle)
 
 template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
-    SystemOfSolver(Solver<T, I>& solver, bool is_faithful)
-        : MeasuredSystem<T>(solver.symbolic.order(), scaling_of(solver, Side::unknowns), scaling_of(solver, Side::rows),
-                            is_faithful, shares_columns(solver)),
+    explicit SystemOfSolver(Solver<T, I>& solver)
+        : MeasuredSystem<T>(solver.symbolic.order(), operation_of(solver), solver.slot().counts.replaced == 0,
+                            solves_in_threads(solver)),
           solver_(solver),
           a_(matrix_of(solver))
     {
     }
 
 private:
-    enum class Side { unknowns, rows };  // of op(A)
-    static const Real<T>* scaling_of(const Solver<T, I>& solver, Side side)
-    {
-        const Real<T>* const scaling = solver.scaling_in_use();
-        const bool is_second = (side == Side::rows) == (operation_of(solver) == Operation::plain);
-        return scaling && is_second ? scaling + solver.symbolic.order() : scaling;
-    }
-
     // Partners take part in each call, and files have one reader at a time.
-    static bool shares_columns(const Solver<T, I>& solver)
+    static bool solves_in_threads(const Solver<T, I>& solver)
     {
         constexpr i64 most_unknowns = 1 << 17;
         return !solver.partners && !solver.on_disk() && solver.symbolic.order() <= most_unknowns;
@@ -93,26 +84,14 @@ private:
         a_.residual(columns, x, b, r, sums.data());
     }
     i32 correct(i64 columns, const T* r, T* c) override { return solve_whole(solver_, a_.operation, columns, r, c); }
-    void join(Parts& parts) override { a_.join(parts); }
-    i32 with_pivoting_factor(bool may_take_seconds, typename MeasuredSystem<T>::Visit visit) override
+    const PivotingFactor<T>* pivoting_factor(bool may_take_seconds) override
     {
         auto& kept = solver_.slot().pivoting;
         const i64 bytes = kept.bytes();
-        const auto make = [&](const PivotingLimits& limits) { return pivoting_factor(solver_, a_, limits); };
+        const auto make = [&](const PivotingLimits& limits) { return make_pivoting_factor(solver_, a_, limits); };
         const auto* const factor = kept.provide(may_take_seconds, solver_.symbolic, make);
-        if (!factor) return status::singular;
         solver_.memory.add(kept.bytes() - bytes);
-        PivotedSystem<T> system(*this, *factor, a_.operation);
-        return visit(system);
-    }
-    i32 with_faithful_factor(typename MeasuredSystem<T>::Visit visit) override
-    {
-        if (this->is_faithful) return status::singular;
-        FaithfulFactor<T, I> factor(solver_);
-        const i32 provided = factor.provide();
-        if (provided != status::ok) return provided;
-        SystemOfSolver system(solver_, true);
-        return visit(system);
+        return factor;
     }
 
     Solver<T, I>& solver_;
@@ -122,7 +101,7 @@ private:
 template <class T, class I> i32 refine_and_judge(Solver<T, I>& solver, i64 columns, const T* b, T* x)
 {
     return status_of([&] {
-        SystemOfSolver<T, I> system(solver, solver.slot().counts.replaced == 0);
+        SystemOfSolver<T, I> system(solver);
         return refine_and_judge<T, I>(solver, system, columns, b, x);
     });
 }
@@ -198,7 +177,6 @@ template <class T, class I> i32 HandleSteps<T, I>::refine(Solver<T, I>& solver)
         auto& iparm = solver.iparm;
         const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
         Refinement<T, I> refinement(matrix_of(solver), std::max<i64>(solver.nrhs, 0), rule);
-        solver.memory.peak = std::max(solver.memory.peak, solver.memory.current + refinement.vector_bytes());
 
         // The corrections are whole on rank 0, whatever the layout of the caller's vectors.
         iparm[VOK_PDS_LAYOUT] = 0;

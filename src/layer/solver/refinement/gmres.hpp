@@ -7,18 +7,14 @@
 
 namespace vok::solver {
 
-// The method of Saad, with each row measured by its size. From v(0) = R / |R| with R(i) = r(i) / size(i), r = op(A) x -
-// b, step k makes
+// The method of Saad, with each row measured by its size. From v(0) = R / |R| with R(i) = r(i) / size(i), step k makes
 //
 //   c(k) = the factor's answer to v(k) size,   op(A) c(k) / size = h(0, k) v(0) + ... + h(k + 1, k) v(k + 1)
 //
-// with orthonormal v. x - y(0) c(0) - ... - y(k) c(k) then has the least residual where y makes | |R| e(0) - H y |
-// least. A correction that A takes to little more than rounding errors is the last, and in doubt: with it, x can grow
-// without an end, but a regular matrix may need it.
+// with orthonormal v. y(0) c(0) + ... + y(k) c(k) then leaves least of R where y makes | |R| e(0) - H y | least. A
+// correction that A takes to rounding errors ends it: with that, x could grow without an end.
 template <class T> class Gmres {
 public:
-    static constexpr i64 most_steps = 30;  // in a cycle
-
     explicit Gmres(MeasuredSystem<T>& system)
         : system_(system),
           n_(system.n),
@@ -30,59 +26,48 @@ public:
     {
     }
 
-    i64 vector_bytes() const
+    // op(A) c = r, until what is left is down at `goal` as the rows are measured, or for as many steps as there is room
+    // for. Adds to the count of solves, and returns the status of the one that failed.
+    i32 correct(const T* r, const Real<T>* size, Real<T> goal, T* c, i64& solves)
     {
-        return i64((basis_.size() + corrections_.size() + right_side_.size() + zeros_.size()) * sizeof(T) +
-                   bound_.size() * sizeof(Real<T>));
-    }
-
-    // Goes on from an x with the residual r until the measured residual is down at `goal`. Returns the steps, each of
-    // which took a solve. Sizes are positive.
-    i64 run_cycle(const T* r, const Real<T>* size, Real<T> goal)
-    {
-        failure_ = status::ok;
-        steps_ = 0;
-        ends_in_doubt_ = false;
+        std::fill_n(c, n_, T(0));
         T* const first = vector(0);
         for (i64 i = 0; i < n_; ++i) first[i] = r[i] / size[i];
         const Real<T> norm = threaded::nrm2(n_, first, 1);
-        if (!(norm > goal) || std::isinf(norm)) return 0;
+        if (!(norm > goal) || std::isinf(norm)) return status::ok;
         threaded::scal(n_, T(1 / norm), first, 1);
         rest_[0] = norm;
-        while (steps_ < most_steps && !ends_in_doubt_ && std::abs(rest_[steps_]) > goal &&
-               find_correction(steps_, size) && take_in(steps_, size))
-            ++steps_;
-        return steps_;
-    }
-    bool ends_in_doubt() const { return ends_in_doubt_; }
-
-    // Corrects x by the first steps of the latest cycle.
-    void correct(i64 steps, T* x)
-    {
+        i64 steps = 0;
+        while (steps < most_steps && std::abs(rest_[steps]) > goal) {
+            ++solves;
+            const i32 failure = find_correction(steps, size);
+            if (failure != status::ok) return failure;
+            if (!take_in(steps, size)) break;
+            ++steps;
+        }
         T y[most_steps];
         std::copy_n(rest_, steps, y);
         for (i64 k = steps - 1; k >= 0; --k) {
             y[k] /= h_[k][k];
             for (i64 j = 0; j < k; ++j) y[j] -= h_[k][j] * y[k];
         }
-        threaded::gemv('N', n_, steps, T(-1), corrections_.data(), n_, y, 1, T(1), x, 1);
+        threaded::gemv('N', n_, steps, T(1), corrections_.data(), n_, y, 1, T(0), c, 1);
+        return status::ok;
     }
 
-    // The status of the solve that ended the latest cycle early, if one did.
-    i32 failure() const { return failure_; }
-
 private:
+    static constexpr i64 most_steps = 30;
+
     T* vector(i64 k) { return basis_.data() + k * n_; }
     T* correction(i64 k) { return corrections_.data() + k * n_; }
 
-    bool find_correction(i64 k, const Real<T>* size)
+    i32 find_correction(i64 k, const Real<T>* size)
     {
         for (i64 i = 0; i < n_; ++i) right_side_[i] = vector(k)[i] * size[i];
-        failure_ = system_.correct(1, right_side_.data(), correction(k));
-        return failure_ == status::ok;
+        return system_.correct(1, right_side_.data(), correction(k));
     }
 
-    // False if correction(k) gains nothing, or little and in doubt.
+    // False if A takes correction(k) to rounding errors, but for what the corrections before it do.
     bool take_in(i64 k, const Real<T>* size)
     {
         T* const image = vector(k + 1);
@@ -108,16 +93,9 @@ private:
         rotation_[k] = Rotation(h[k], norm);
         T below = norm;
         rotation_[k].turn(h[k], below);
-        if (!std::isnormal(std::abs(h[k]))) return false;
-        T turned = rest_[k], left = 0;
-        rotation_[k].turn(turned, left);
-        ends_in_doubt_ = std::abs(h[k]) <= rounding_errors;
-        if (ends_in_doubt_ && std::abs(left) > std::abs(rest_[k]) / 10) {
-            ends_in_doubt_ = false;
-            return false;
-        }
-        rest_[k] = turned;
-        rest_[k + 1] = left;
+        if (!(std::abs(h[k]) > rounding_errors) || std::isinf(std::abs(h[k]))) return false;
+        rest_[k + 1] = 0;
+        rotation_[k].turn(rest_[k], rest_[k + 1]);
         if (norm > 0) threaded::scal(n_, T(1 / norm), image, 1);
         return true;
     }
@@ -147,10 +125,7 @@ private:
     const i64 n_;
     Array<T> basis_, corrections_, right_side_;
     const Array<T> zeros_;
-    Array<Real<T>> bound_;  // |op(A)| |c(k)| / size
-    i32 failure_ = status::ok;
-    i64 steps_ = 0;
-    bool ends_in_doubt_ = false;
+    Array<Real<T>> bound_;             // |op(A)| |c(k)| / size
     T h_[most_steps][most_steps + 1];  // by columns
     Rotation rotation_[most_steps];
     T rest_[most_steps + 1];  // |R| e(0), turned; the last is what is left

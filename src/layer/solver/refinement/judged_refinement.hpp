@@ -1,35 +1,34 @@
-// The refinement of the solvers' entries. All right-hand sides are refined together, each for as long as a step gains
-// much. One whose solution isn't good then goes on by GMRES, for as long as that lowers its residual. If a solution
-// still isn't good, the call ends in `singular`, with the best that was found.
+// How the solvers' entries end a solve. All right-hand sides are refined plainly; a solution that fits to rounding and
+// leaves little of b is done. The others are corrected with exact residuals: by a factor with pivots from anywhere if
+// that is cheap, else by the one at hand, and by the dear one at last. Such a solution counts once it fits, or once its
+// corrections have shrunk to a thousandth of it; but none that leaves much of b replaces one that leaves little. What
+// stays in doubt and leaves much of b ends in `singular`.
 #pragma once
 
 #include "layer/parallel/runner.hpp"
-#include "layer/solver/refinement/hard_column.hpp"
+#include "layer/solver/refinement/gmres.hpp"
 #include "layer/solver/refinement/refinement.hpp"
 
 namespace vok::solver {
 
 template <class T> class JudgedRefinement {
+    static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
+    // Where a solution underflows, its residual does so, too.
+    static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
+    static constexpr double settled = 1e-3;              // the last correction, as a share of x
+    static constexpr double least_given = 10 * epsilon;  // of b beside |op(A)| |x|
+
 public:
-    // A second try, with another factor, knows the system's parts from the first.
-    JudgedRefinement(MeasuredSystem<T>& system, i64 columns, const StopRule& rule,
-                     const SystemParts<T>* parts = nullptr)
+    JudgedRefinement(MeasuredSystem<T>& system, i64 columns, const StopRule& rule)
         : system_(system),
           n_(system.n),
           rule_(rule),
-          parts_of_first_try_(parts),
+          most_error_(std::max<double>(8 * epsilon, rule.tolerance)),
+          most_left_(std::max<double>(std::sqrt(epsilon), rule.tolerance)),
           residual_(n_ * columns),
-          bound_(residual_.size()),
-          columns_(columns),
-          limits_{std::max<double>(8 * std::numeric_limits<Real<T>>::epsilon(), rule.tolerance),
-                  std::max<double>(128 * std::numeric_limits<Real<T>>::epsilon(), rule.tolerance)}
+          size_(residual_.size()),
+          columns_(columns)
     {
-    }
-
-    i64 vector_bytes() const
-    {
-        const i64 values = std::ssize(residual_) + std::ssize(correction_) + std::ssize(best_);
-        return values * i64(sizeof(T)) + std::ssize(bound_) * i64(sizeof(Real<T>)) + hard_bytes_;
     }
 
     // A correction that fails ends the refinement with its status. Else the status is `singular` if a solution isn't
@@ -38,292 +37,213 @@ public:
     {
         Refined result;
         refine_plainly(x, b, result);
-        if (result.status == status::ok && rule_.most_steps > 0) finish_hard_columns(x, b, result);
-        for (const Column& column : columns_) result.error = worse(result.error, column.now.error);
+        if (result.status == status::ok && rule_.most_steps > 0) settle_doubts(x, b, result);
+        for (const Column& column : columns_) result.error = worse(result.error, column.error);
         return result;
     }
 
 private:
     struct Column {
-        Fit now, previous, best{INFINITY, INFINITY};
-        bool goes_on = true;
-        bool is_sure = true;
-        Array<char> refuted_parts;  // 1 where the last factor asked tells that b contradicts the equations
+        double error = 0;  // the largest |r| / (|op(A)| |x| + |b|) of its rows
+        bool is_sure = false, goes_on = true;
+        bool leaves_little = true;  // of b, in units of the rows; known for columns in doubt
+        i64 steps = 0;              // that it took to settle the doubt
         i32 status = status::ok;
     };
 
-    void measure(const T* x, const T* b)
+    void refine_plainly(T* x, const T* b, Refined& result)
     {
-        const i64 columns = std::ssize(columns_);
-        system_.measure(columns, x, b, residual_.data(), bound_.data(), rule_.extended);
-        // Where a solution underflows, its residual does so, too.
-        const Array<Fit> fits =
-            fit_columns(n_, columns, bound_.data(), b, residual_.data(), std::numeric_limits<Real<T>>::min());
-        for (i64 c = 0; c < columns; ++c) {
-            Column& column = columns_[c];
-            column.previous = column.now;
-            column.now = fits[c];
+        constexpr double least_gain = 8;  // what settles doubts gets further with as many solves
+        const auto take = [&](Column& column, const Fit& fit) {
+            column.error = fit.error;
+            column.is_sure = fit.error <= most_error_ && fit.residual <= most_left_ * fit.right_side;
+        };
+        const Array<Fit> first = measure(x, b);
+        for (i64 c = 0; c < std::ssize(columns_); ++c) take(columns_[c], first[c]);
+        while (result.steps < rule_.most_steps) {
+            ++result.steps;
+            if (!choose_columns()) return;
+            correction_.resize(residual_.size());
+            result.status = system_.correct(std::ssize(columns_), residual_.data(), correction_.data());
+            if (result.status != status::ok) return;
+            for (i64 i = 0; i < std::ssize(correction_); ++i) correction_[i] = x[i] - correction_[i];
+            const Array<Fit> fits = measure(correction_.data(), b);
+            for (i64 c = 0; c < std::ssize(columns_); ++c) {
+                Column& column = columns_[c];
+                if (!column.goes_on) continue;
+                column.goes_on = fits[c].error <= column.error / least_gain;
+                if (!(fits[c].error < column.error)) continue;
+                take(column, fits[c]);
+                std::copy_n(correction_.begin() + c * n_, n_, x + c * n_);
+            }
         }
     }
 
-    void refine_plainly(T* x, const T* b, Refined& result)
+    Array<Fit> measure(const T* x, const T* b)
     {
-        for (measure(x, b); result.steps < rule_.most_steps; measure(x, b)) {
-            if (!choose_columns(result.steps++)) break;
-            // A first solution that is good enough needs neither of the two.
-            best_.resize(residual_.size());
-            correction_.resize(residual_.size());
-            keep_better_solutions(x);
-            result.status = system_.correct(std::ssize(columns_), residual_.data(), correction_.data());
-            if (result.status != status::ok) break;
-            for_chosen_columns([&](Column&, i64 first, i64 end) {
-                for (i64 i = first; i < end; ++i) x[i] -= correction_[i];
-            });
-        }
-        take_best_solutions(x);
+        const i64 columns = std::ssize(columns_);
+        system_.measure(columns, x, b, residual_.data(), size_.data(), rule_.extended);
+        return fit_columns(n_, columns, size_.data(), b, residual_.data(), underflow);
     }
 
     // The others get no correction, and must not spoil that of their neighbours. False if there are none.
-    bool choose_columns(i64 step)
+    bool choose_columns()
     {
-        constexpr double least_gain = 8;  // GMRES gets further with as many solves
         bool any = false;
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
-            const bool is_slow =
-                step > 0 && column.now.error > limits_.good && column.now.error > column.previous.error / least_gain;
-            if (!std::isfinite(column.now.residual) || is_slow || rule_.stops(step, column.now, column.previous, {}))
-                column.goes_on = false;
+            column.goes_on = column.goes_on && std::isfinite(column.error) && column.error > rule_.tolerance;
             if (!column.goes_on) std::fill_n(residual_.begin() + c * n_, n_, T(0));
             any |= column.goes_on;
         }
         return any;
     }
 
-    // body(column, first, end), with the places of its values.
-    template <class Body> void for_chosen_columns(const Body& body)
+    void settle_doubts(T* x, const T* b, Refined& result)
     {
-        for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (columns_[c].goes_on) body(columns_[c], c * n_, (c + 1) * n_);
-    }
-
-    void keep_better_solutions(const T* x)
-    {
-        for_chosen_columns([&](Column& column, i64 first, i64 end) {
-            if (!(column.now.error < column.best.error)) return;
-            column.best = column.now;
-            std::copy(x + first, x + end, best_.begin() + first);
-        });
-    }
-
-    void take_best_solutions(T* x)
-    {
-        for (i64 c = 0; c < std::ssize(columns_); ++c) {
-            Column& column = columns_[c];
-            if (std::isinf(column.best.error) || column.now.error <= column.best.error) continue;
-            column.now = column.best;
-            std::copy_n(best_.begin() + c * n_, n_, x + c * n_);
-        }
-    }
-
-    // Nothing solves for a right-hand side that isn't finite.
-    bool is_hard(i64 c, const T* b) const
-    {
+        // Nothing solves for a right-hand side that isn't finite.
         const auto is_finite = [](T value) { return std::isfinite(std::abs(value)); };
-        return (is_doubtful(c, b) || !(columns_[c].now.error <= limits_.sure)) &&
-               std::all_of(b + c * n_, b + (c + 1) * n_, is_finite);
-    }
-
-    bool is_doubtful(i64 c, const T* b) const
-    {
-        // Beside a huge x, any residual looks small. The x of a long chain is large, too, and still mostly right where
-        // b is not quite one rounding error.
-        const auto is_huge = [](double size, double right_side) {
-            constexpr double share_of_a_rounding_error = 1.0 / 8;
-            return right_side < share_of_a_rounding_error * std::numeric_limits<Real<T>>::epsilon() * size;
-        };
-        const auto leaves_much = [](double residual, double right_side) {
-            return !(residual <= HardColumn<T>::half_of_digits * right_side);
-        };
-        if (!parts_of_first_try_) {
-            const Fit& fit = columns_[c].now;
-            return is_huge(fit.size, fit.right_side) ||
-                   (!system_.is_faithful && leaves_much(fit.residual, fit.right_side));
-        }
-        // In one part, b may be far smaller than in the others.
-        const Array<Real<T>> largest = parts_of_first_try_->largest_beside(b + c * n_);
-        for (i64 i = 0; i < n_; ++i) {
-            const i64 at = c * n_ + i;
-            if (largest[i] > 0 && (is_huge(bound_[at], largest[i]) || leaves_much(std::abs(residual_[at]), largest[i])))
-                return true;
-        }
-        return false;
-    }
-
-    void finish_hard_columns(T* x, const T* b, Refined& result)
-    {
-        // Each part counts now, and the steps have cleared residuals. Plain sums of a huge x may lose all that it
-        // leaves. In single precision they rather raise a doubt too many, which brings a factor in double.
-        constexpr bool is_double = sizeof(Real<T>) == sizeof(double);
-        if (parts_of_first_try_)
-            system_.measure(std::ssize(columns_), x, b, residual_.data(), bound_.data(), is_double || rule_.extended);
-        Array<i64> hard;
+        Array<i64> doubtful;
         for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (is_hard(c, b)) hard.push_back(c);
-        if (hard.empty()) return;
-        if (parts_of_first_try_) {
-            finish(hard, *parts_of_first_try_, x, b, result);
-        } else {
-            const SystemParts<T> parts(system_);
-            finish_by_all_means(hard, parts, x, b, result);
-        }
-        // That a system has no solution is only known if nothing failed.
-        for (const Column& column : columns_)
-            if (has_solution(result.status) && column.status != status::ok) result.status = column.status;
-    }
+            if (!columns_[c].is_sure && std::all_of(b + c * n_, b + (c + 1) * n_, is_finite)) doubtful.push_back(c);
+        if (doubtful.empty()) return;
+        measure_rows();
 
-    void finish_by_all_means(std::span<const i64> hard, const SystemParts<T>& parts, T* x, const T* b, Refined& result)
-    {
-        const auto try_faithful_factor = [&] {
-            return try_again(parts, b, result, [&](auto visit) { return system_.with_faithful_factor(visit); });
+        const auto settle = [&](const PivotingFactor<T>* pivoting) {
+            const i64 count = std::ssize(doubtful);
+            run_parallel(count, system_.solves_in_threads ? runners_for(count) : 1, [&](i64 k) {
+                const i64 first = doubtful[k] * n_;
+                settle_column(columns_[doubtful[k]], pivoting, x + first, b + first);
+            });
+            std::erase_if(doubtful, [&](i64 c) { return columns_[c].is_sure; });
         };
-        finish(hard.first(1), parts, x, b, result);
-        Array<i64> others(hard.begin() + 1, hard.end());
-        std::optional<Trial> trial;
-        // GMRES takes many solves for each of them. Where it leaves doubt about the first, another factor had better
-        // try them before.
-        if (!columns_[hard[0]].is_sure) {
-            for (const i64 c : others) {
-                columns_[c].is_sure = false;
-                columns_[c].status = status::singular;
-            }
-            trial = try_faithful_factor();
-            take(*trial, true, x);
-            std::erase_if(others, [&](i64 c) { return columns_[c].is_sure; });
-        }
-        finish(others, parts, x, b, result);
+        const PivotingFactor<T>* const cheap = system_.pivoting_factor(false);
+        if (cheap) settle(cheap);
+        if (!doubtful.empty()) settle(nullptr);
+        if (!doubtful.empty() && !cheap)
+            if (const PivotingFactor<T>* const dear = system_.pivoting_factor(true)) settle(dear);
 
-        // Most often, the first of the two is enough, and takes less time.
-        take(trial ? *trial : try_faithful_factor(), false, x);
-        const bool is_refused = std::ranges::any_of(columns_, [](const Column& c) { return c.status != status::ok; });
-        take(try_again(parts, b, result, [&](auto visit) { return system_.with_pivoting_factor(is_refused, visit); }),
-             false, x);
-        for (i64 c = 0; c < std::ssize(columns_); ++c) {
-            Column& column = columns_[c];
-            if (!column.refuted_parts.empty() && column.status == status::ok &&
-                is_refuted(parts, column.refuted_parts, x + c * n_, b + c * n_))
-                column.status = status::singular;
-        }
-    }
-
-    // Whether x, of another factor, leaves much in the refuted parts.
-    bool is_refuted(const SystemParts<T>& parts, const Array<char>& refuted_parts, const T* x, const T* b)
-    {
-        Array<T> residual(n_);
-        Array<Real<T>> size(n_);
-        system_.measure(1, x, b, residual.data(), size.data(), true);
-        const Array<Real<T>> largest = parts.largest_beside(b);
-        for (i64 i = 0; i < n_; ++i)
-            if (refuted_parts[parts.of_row(i)] && std::abs(residual[i]) > HardColumn<T>::most_left * largest[i])
-                return true;
-        return false;
-    }
-
-    void finish(std::span<const i64> hard, const SystemParts<T>& parts, T* x, const T* b, Refined& result)
-    {
-        using Hard = HardColumn<T>;
-        const i64 count = std::ssize(hard), runners = system_.shares_columns ? runners_for(count) : 1;
-        std::vector<std::optional<Hard>> workspace(runners);
-        std::vector<typename Hard::Outcome> outcomes(count);
-        run_parallel(count, runners, [&](i64 k, i64 runner) {
-            if (!workspace[runner]) workspace[runner].emplace(system_, parts, limits_, rule_.extended);
-            outcomes[k] = workspace[runner]->finish(x + hard[k] * n_, b + hard[k] * n_, !parts_of_first_try_);
-        });
-        i64 bytes = 0, most_steps = 0;
-        for (const auto& used : workspace) bytes += used ? used->vector_bytes() : 0;
-        hard_bytes_ = std::max(hard_bytes_, bytes);
-
-        for (i64 k = 0; k < count; ++k) {
-            Column& column = columns_[hard[k]];
-            column.now.error = outcomes[k].error;
-            column.status = outcomes[k].status;
-            column.is_sure = outcomes[k].is_sure;
-            column.refuted_parts = std::move(outcomes[k].refuted_parts);
-            most_steps = std::max(most_steps, outcomes[k].steps);
+        i64 most_steps = 0;
+        for (const Column& column : columns_) {
+            most_steps = std::max(most_steps, column.steps);
+            if (column.status != status::ok) result.status = column.status;
         }
         result.steps += most_steps;
+        const bool leaves_much = std::ranges::any_of(doubtful, [&](i64 c) { return !columns_[c].leaves_little; });
+        if (result.status == status::ok && leaves_much) result.status = status::singular;
     }
 
-    bool is_in_doubt(i64 c) const { return !columns_[c].is_sure && has_solution(columns_[c].status); }
+    // The unit of a row is the sum of its moduli: as they come, forces would hide a gap in metres.
+    void measure_rows()
+    {
+        const Array<T> ones(n_, T(1)), zeros(n_, T(0));
+        Array<T> unused(n_);
+        unit_.resize(n_);
+        system_.measure(1, ones.data(), zeros.data(), unused.data(), unit_.data(), false);
+        for (Real<T>& unit : unit_) unit = std::max(unit, underflow);
+    }
 
-    // What another factor finds for the columns in doubt.
+    // A solution in doubt.
     struct Trial {
-        Array<i64> chosen;
-        Array<T> x;
-        Array<Column> columns;
-        i32 status = status::ok;
+        Array<T> x, residual;
+        Array<Real<T>> size;     // |op(A)| |x| + |b|, but no less than noise
+        double error = 0;        // see Column
+        double misfit = 0;       // the largest |r| / size
+        double share_left = 0;   // the largest |r| over the largest |b|, in units of the rows
+        double share_given = 0;  // the largest |b| / (|op(A)| |x| + |b|)
     };
+    bool leaves_little(const Trial& t) const { return t.misfit <= most_left_ && t.share_left <= most_left_; }
+    bool fits(const Trial& t) const { return t.misfit <= most_error_ && leaves_little(t); }
 
-    Trial try_again(const SystemParts<T>& parts, const T* b, Refined& result,
-                    FunctionRef<i32(typename MeasuredSystem<T>::Visit)> with_other_factor)
+    void judge(Trial& trial, const T* b) const
     {
-        Trial trial;
-        for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (is_in_doubt(c)) trial.chosen.push_back(c);
-        if (trial.chosen.empty()) return trial;
-        trial.status = status_of([&] {
-            const i64 count = std::ssize(trial.chosen);
-            Array<T> own_b(count * n_);
-            trial.x.resize(own_b.size());
-            for (i64 k = 0; k < count; ++k) std::copy_n(b + trial.chosen[k] * n_, n_, own_b.begin() + k * n_);
-            return with_other_factor([&](MeasuredSystem<T>& system) {
-                if (const i32 failure = system.correct(count, own_b.data(), trial.x.data()); failure != status::ok)
-                    return failure;
-                JudgedRefinement refinement(system, count, rule_, &parts);
-                const Refined refined = refinement.run(trial.x.data(), own_b.data());
-                result.steps += refined.steps;
-                hard_bytes_ += refinement.vector_bytes();
-                if (!has_solution(refined.status)) return refined.status;
-                trial.columns = std::move(refinement.columns_);
-                return status::ok;
-            });
-        });
-        return trial;
+        auto& [x, r, size, error, misfit, share_left, share_given] = trial;
+        system_.measure(1, x.data(), b, r.data(), size.data(), true);
+        error = fit_columns(n_, 1, size.data(), b, r.data(), underflow)[0].error;
+        double largest = 0, left = 0, given = 0;
+        misfit = share_given = 0;
+        for (i64 i = 0; i < n_; ++i) {
+            const double unit = unit_[i], own = std::abs(b[i]);
+            size[i] += Real<T>(own);
+            largest = std::max(largest, size[i] / unit);
+            left = worse(left, std::abs(r[i]) / unit);
+            given = std::max(given, own / unit);
+            if (own > 0) share_given = std::max(share_given, own / size[i]);
+        }
+        share_left = left / given;
+        // Where x is 0 but for noise, so is the residual: far below the size of other rows, it counts as none.
+        const double noise = std::sqrt(epsilon) * largest;
+        for (i64 i = 0; i < n_; ++i) {
+            size[i] = std::max({size[i], Real<T>(noise * unit_[i]), underflow});
+            misfit = worse<double>(misfit, std::abs(r[i]) / size[i]);
+        }
     }
 
-    // Takes what is better than before. If something kept the other factor from its work, nobody knows whether the
-    // solutions in doubt are good.
-    void take(const Trial& trial, bool only_sure, T* x)
+    // By the factor with pivots from anywhere, or else by the one at hand, which needs GMRES if pivots were replaced.
+    void settle_column(Column& column, const PivotingFactor<T>* pivoting, T* x, const T* b)
     {
-        for (i64 k = 0; k < std::ssize(trial.chosen); ++k) {
-            const i64 c = trial.chosen[k];
-            Column& first = columns_[c];
-            if (!is_in_doubt(c)) continue;
-            if (trial.columns.empty()) {
-                if (!only_sure && !has_solution(trial.status)) first.status = trial.status;
-                continue;
-            }
-            const Column& second = trial.columns[k];
-            first.refuted_parts = second.refuted_parts;
-            if (second.status != status::ok || (only_sure && !second.is_sure)) continue;
-            if (first.status == status::ok && first.now.error < second.now.error) {
-                first.is_sure = second.is_sure;
-                continue;
-            }
-            first = second;
-            std::copy_n(trial.x.begin() + k * n_, n_, x + c * n_);
+        Trial trial{Array<T>(x, x + n_), Array<T>(n_), Array<Real<T>>(n_)};
+        judge(trial, b);
+        const bool left_little = column.leaves_little = leaves_little(trial);
+        if (pivoting) {
+            std::ranges::fill(trial.x, T(0));
+            judge(trial, b);
         }
+        std::optional<Gmres<T>> gmres;
+        if (!pivoting && !system_.is_faithful) gmres.emplace(system_);
+        const auto correct = [&](const T* r, T* c) {
+            if (gmres) return gmres->correct(r, trial.size.data(), Real<T>(most_error_), c, column.steps);
+            ++column.steps;
+            if (!pivoting) return system_.correct(1, r, c);
+            pivoting->solve(system_.operation, r, c);
+            return status::ok;
+        };
+
+        const double change = correct_while_it_shrinks(trial, b, correct, column.status);
+        const bool has_settled = !gmres && change <= settled * largest_of(trial.x);
+        if (!fits(trial) && !(has_settled && (leaves_little(trial) || !left_little))) return;
+        std::ranges::copy(trial.x, x);
+        column.error = trial.error;
+        column.leaves_little = leaves_little(trial);
+        // A huge x leaves much of b by its own rounding errors. That is no fault, unless the matrix is singular: then
+        // its factor ignores what in b contradicts the equations. Or nearly so: then those of A may have made x.
+        const bool is_regular = !pivoting || pivoting->is_regular();
+        column.is_sure =
+            column.leaves_little || (is_regular && trial.misfit <= most_left_ && trial.share_given > least_given);
+    }
+
+    // Returns the size of the last correction.
+    double correct_while_it_shrinks(Trial& trial, const T* b, FunctionRef<i32(const T* r, T* c)> correct, i32& failure)
+    {
+        constexpr double least_shrinking = 0.6;
+        Array<T> correction(n_);
+        double change = INFINITY;
+        while (!fits(trial)) {
+            failure = correct(trial.residual.data(), correction.data());
+            if (failure != status::ok) return INFINITY;
+            const double before = std::exchange(change, largest_of(correction));
+            if (!(change < least_shrinking * before)) break;
+            for (i64 i = 0; i < n_; ++i) trial.x[i] -= correction[i];
+            judge(trial, b);
+        }
+        return change;
+    }
+
+    static double largest_of(const Array<T>& values)
+    {
+        double largest = 0;
+        for (const T value : values) largest = worse<double>(largest, std::abs(value));
+        return largest;
     }
 
     MeasuredSystem<T>& system_;
     const i64 n_;
     const StopRule rule_;
-    const SystemParts<T>* const parts_of_first_try_;  // null if this is the first
-    Array<T> residual_, correction_, best_;
-    Array<Real<T>> bound_;  // |op(A)| |x|
+    const double most_error_, most_left_;  // of a solution that is sure
+    Array<T> residual_, correction_;
+    Array<Real<T>> size_;  // |op(A)| |x|
+    Array<Real<T>> unit_;  // of each row
     Array<Column> columns_;
-    const ErrorLimits limits_;
-    i64 hard_bytes_ = 0;
 };
 
 // Refines and judges as the handle's iparm asks, and writes the steps and the backward error there.
@@ -332,9 +252,7 @@ i32 refine_and_judge(Handle<I>& handle, MeasuredSystem<T>& system, i64 columns, 
 {
     auto& iparm = handle.iparm;
     const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
-    JudgedRefinement<T> refinement(system, columns, rule);
-    const Refined refined = refinement.run(x, b);
-    handle.memory.peak = std::max(handle.memory.peak, handle.memory.current + refinement.vector_bytes());
+    const Refined refined = JudgedRefinement<T>(system, columns, rule).run(x, b);
     iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
     if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));
     if (handle.message_level > 0) refined.print(rule);

@@ -38,8 +38,6 @@ public:
     {
     }
 
-    i64 vector_bytes() const { return i64((residual_.size() + correction_.size()) * sizeof(T)); }
-
     Fit fit(const T* x, const T* b)
     {
         const double largest = a_.residual(columns_, x, b, residual_.data(), sums_.empty() ? nullptr : sums_.data());

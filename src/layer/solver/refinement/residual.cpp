@@ -176,17 +176,6 @@ void SystemMatrix<T, I>::each_entry(FunctionRef<void(i64 row, i64 column, T valu
     with_view(*this, [&](const auto& view) { each_entry_of(view, form_of(*this).kind, body); });
 }
 
-template <class T, class I> void SystemMatrix<T, I>::join(Parts& parts) const
-{
-    const Form form = form_of(*this);
-    with_view(*this, [&](const auto& view) {
-        each_entry_of(view, form.kind, [&](i64 row, i64 column, T value) {
-            if (form.transpose) std::swap(row, column);
-            if (value != T(0)) parts.join(row, column);
-        });
-    });
-}
-
 template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
 {
     const i64 pieces = ceil_div(count, slice_values);

@@ -1,8 +1,6 @@
 // Products with the matrix that was factored, and how well a solution fits it.
 #pragma once
 
-#include <numeric>
-
 #include "common/array.hpp"
 #include "common/function_ref.hpp"
 #include "common/instances.hpp"
@@ -16,44 +14,6 @@ template <class T> using Wide = std::conditional_t<is_complex<T>, std::complex<W
 
 // The larger of two measures; a NaN stays, so that it never passes for a small number.
 template <class R> R worse(R a, R b) { return b > a || std::isnan(b) ? b : a; }
-
-// The parts of a system that have nothing to do with each other. A row needn't be in the part of the unknown that has
-// its number.
-class Parts {
-public:
-    explicit Parts(i64 n) : n_(n), next_(2 * n), is_joined_(2 * n, 0) { std::iota(next_.begin(), next_.end(), i64(0)); }
-
-    void join(i64 row, i64 unknown) { join_members(row, n_ + unknown); }
-
-    // Each part is known by the number of one of its members.
-    i64 of_row(i64 i) { return part_of(i); }
-    i64 of_unknown(i64 j) { return part_of(n_ + j); }
-    bool is_joined(i64 unknown) const { return is_joined_[n_ + unknown]; }
-
-    // Another member of its part for each row, then for each unknown, or itself: together they tell all parts.
-    Array<i64>& members() { return next_; }
-    void join_as(const Array<i64>& members)
-    {
-        for (i64 i = 0; i < std::ssize(members); ++i)
-            if (i != members[i]) join_members(i, members[i]);
-    }
-
-private:
-    void join_members(i64 i, i64 j)
-    {
-        next_[part_of(i)] = part_of(j);
-        is_joined_[i] = is_joined_[j] = 1;
-    }
-    i64 part_of(i64 i)
-    {
-        while (next_[i] != i) i = next_[i] = next_[next_[i]];
-        return i;
-    }
-
-    i64 n_;
-    Array<i64> next_;
-    Array<char> is_joined_;
-};
 
 // op(A) as the solver's callers hold it: compressed rows of values or of square blocks, of which the even types have
 // the upper triangle. Vectors have order() rows and follow each other without gaps.
@@ -80,9 +40,6 @@ template <class T, class I> struct SystemMatrix {
 
     // Those of A, with both of its triangles.
     void each_entry(FunctionRef<void(i64 row, i64 column, T value)> body) const;
-
-    // Joins what the entries of op(A) connect; a stored zero connects nothing.
-    void join(Parts& parts) const;
 };
 
 template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli);
