@@ -4,7 +4,7 @@
 #include <vok/solver.h>
 #include <vok/solver_fused.h>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 
 namespace vok::bench {
 
@@ -43,7 +43,7 @@ public:
 
     i32 order() const { return a_.n; }
 
-    const solver::Symbolic<i32>& symbolic() const { return static_cast<solver::Handle<i32>*>(state_[0])->symbolic; }
+    const solver::Symbolic<i32>& symbolic() const { return static_cast<solver::Analysis<i32>*>(state_[0])->symbolic; }
 
     // A solve reads L twice, or L and U once each.
     double bytes_read() const { return 2.0 * sizeof(double) * double(symbolic().total_work); }
@@ -71,7 +71,7 @@ public:
                                               a_.values.data(), &threshold, changed_rows, x, b, state_, &silent,
                                               &error);
         if (error) std::abort();
-        return static_cast<solver::Solver<double, i32>*>(state_[0])->operations;
+        return static_cast<solver::Problem<double, i32>*>(state_[0])->operations;
     }
 
 private:

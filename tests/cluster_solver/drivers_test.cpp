@@ -155,7 +155,7 @@ template <class T, class I> struct DriverCaller {
     solver::Factor<T, I> factor;
     solver::Links<I> links;
     solver::EntryMaps<I> maps;
-    solver::Entries<T, I> entries;
+    solver::MatrixValues<T, I> entries;
     solver::TreeTable<I> tree;
     i64 entry_count, value_count;
 

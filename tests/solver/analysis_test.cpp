@@ -12,7 +12,7 @@
 namespace vok::test {
 namespace {
 
-using solver::Handle;
+using solver::Analysis;
 using solver::Symbolic;
 using Indices = std::vector<i64>;
 using Lists = std::vector<std::set<i64>>;
@@ -227,7 +227,7 @@ struct Ordered {
 // A handle with 32-bit indices.
 struct Steps {
     std::vector<i32> ia, ja;
-    Handle<i32> handle;
+    Analysis<i32> handle;
 
     Steps(const Lists& pattern, bool unsym)
     {
@@ -261,7 +261,7 @@ TEST(HandleSteps, MakeTheGraphTheWholeRowsAndTheCounts)
           random_matrix(VOK_PDS_REAL_DEFINITE, 60, 400), random_matrix(VOK_PDS_REAL_GENERAL, 60, 400)}) {
         const Ordered o(a);
         Steps steps(o.pattern, a.type == VOK_PDS_REAL_GENERAL);
-        Handle<i32>& h = steps.handle;
+        Analysis<i32>& h = steps.handle;
         steps.run(vok_pds_lp64_pds_create_pattern_for_metis_omp);
         EXPECT_EQ(indices(h.xadj), Rows(o.graph, 0).start);
         EXPECT_EQ(indices(h.adjncy), Rows(o.graph, 0).column);
@@ -301,7 +301,7 @@ TEST(HandleSteps, GroupRowsThatAreAlike)
     for (const auto& c : cases)
         for (const i64 threads : {1, 2, 8}) {
             Steps steps(pattern, threads == 8);
-            Handle<i32>& h = steps.handle;
+            Analysis<i32>& h = steps.handle;
             std::vector<i32> marks(8);
             if (c.marked >= 0) marks[c.marked] = h.iparm[VOK_PDS_SCHUR] = 1;
             h.row_select = marks.data();

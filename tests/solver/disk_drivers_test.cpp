@@ -78,7 +78,7 @@ template <class T, class I> struct Caller {
 
     void list_entries()
     {
-        const Solver<T, I>& state = entry.state<T, I>();
+        const Problem<T, I>& state = entry.state<T, I>();
         scaled = kind.has_d() || kind.method == Method::complete_pivots;
         for (I i = 0; i < 2 * n; ++i) scaling.push_back(scaled ? R(1 << (kind.has_upper() ? i : i % n) % 7) : 1);
         std::vector<I> value_row;

@@ -25,7 +25,7 @@ void expect_solved(SolverCaller& solver, const SparseMatrix& a)
 }
 
 class EveryType : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(Solver, EveryType, testing::ValuesIn(matrix_types));
+INSTANTIATE_TEST_SUITE_P(Problem, EveryType, testing::ValuesIn(matrix_types));
 
 TEST_P(EveryType, SolvesInEachPrecisionAndWidth)
 {

@@ -8,7 +8,7 @@
 namespace vok::test {
 namespace {
 
-using solver::Solver;
+using solver::Problem;
 
 // With [0] = 1 nothing is scaled or matched: the factor is that of the permuted matrix.
 void prepare(SolverCaller& caller, const SparseMatrix& a)
@@ -43,7 +43,7 @@ TEST(FactorPhase, FactorsTheValuesThatWereGivenLast)
     caller.mnum = 1;
     caller.pass(first);
     expect_solves(caller, first);
-    Solver<double, i32>& state = caller.state<double, i32>();
+    Problem<double, i32>& state = caller.state<double, i32>();
     std::ranges::fill(state.slots[1].l_val, NAN);
     state.message_level = 1;
     testing::internal::CaptureStdout();
@@ -141,7 +141,7 @@ TEST(FactorPhase, InvertsTheDiagonalBlocks)
         prepare(caller, a);
         caller.iparm[VOK_PDS_INVERT_BLOCKS] = 1;
         ASSERT_EQ(caller.call(12), 0);
-        Solver<double, i32>& state = caller.state<double, i32>();
+        Problem<double, i32>& state = caller.state<double, i32>();
         ASSERT_EQ(state.slot().inverse_start, (Array<i64>{0, 81, 162}));
         for (i64 j = 0; j < 18; ++j) {
             Numbers column(18), unit(18);
@@ -170,7 +170,7 @@ TEST(FactorPhase, CopiesTheValuesIntoFreshPanelsAndFactorsThose)
         vok_core_test_fail_allocations_after(-1);
         expect_solves(caller, a);
 
-        Solver<double, i64>& state = caller.state<double, i64>();
+        Problem<double, i64>& state = caller.state<double, i64>();
         const i64 held = state.memory.current;
         ASSERT_EQ(vok_pds_pds_copy_a2l_value_omp_real(caller.pt[0]), 0);
         EXPECT_EQ(state.memory.current, held);

@@ -314,7 +314,7 @@ TYPED_TEST(Factor, ReplacesTinyPivots)
     }
 }
 
-using Problem = FactorProblem<double, i32>;
+using SmallProblem = FactorProblem<double, i32>;
 using RealCall = Call<double, i32>;
 
 // Many supernodes that wait for each other.
@@ -326,7 +326,7 @@ TEST(FactorFailures, NamesTheNodeThatIsNotDefinite)
         for (const double wrong : {-1.0, nan_value<double>()}) {
             Recipe recipe = long_chain(VOK_PDS_REAL_DEFINITE);
             recipe.storage = storage;
-            Problem problem(recipe);
+            SmallProblem problem(recipe);
             const i64 node = 100, row = problem.row_of(node + 1) - 1;
             problem.set(row, row, wrong);
             problem.make_entries();
@@ -352,7 +352,7 @@ i32 hear(i32, i32 percent, const char* text)
 
 TEST(FactorFailures, ReportsProgressAndStops)
 {
-    const Problem problem(long_chain(VOK_PDS_REAL_INDEFINITE));
+    const SmallProblem problem(long_chain(VOK_PDS_REAL_INDEFINITE));
     vok_serv_set_progress(hear);
     for (const i32 threads : {0, 1, 3, 8})  // 0: by levels
         for (const i32 stop : {101, 30, 0}) {
@@ -373,7 +373,7 @@ TEST(FactorFailures, ReportsProgressAndStops)
 
 TEST(FactorFailures, WithoutMemoryAllLeave)
 {
-    const Problem problem(long_chain(VOK_PDS_REAL_GENERAL));
+    const SmallProblem problem(long_chain(VOK_PDS_REAL_GENERAL));
     for (const bool tasks : {false, true})
         for (i64 allowed = 0;; ++allowed) {
             RealCall call(problem);
@@ -391,12 +391,12 @@ TEST(FactorFailures, WithoutMemoryAllLeave)
 
 TEST(FactorFailures, RefusesWhatWouldHangOrOverrun)
 {
-    const Problem problem({VOK_PDS_REAL_DEFINITE}), blocks({VOK_PDS_REAL_DEFINITE, Storage::blocks_by_rows});
+    const SmallProblem problem({VOK_PDS_REAL_DEFINITE}), blocks({VOK_PDS_REAL_DEFINITE, Storage::blocks_by_rows});
     RealCall reversed(problem), unplanned(problem), inside_supernode(problem), of_blocks(blocks);
     std::reverse(reversed.schedule.begin(), reversed.schedule.end());
     EXPECT_EQ(reversed.by_tasks(), -1);
 
-    Problem orphans({VOK_PDS_REAL_DEFINITE});
+    SmallProblem orphans({VOK_PDS_REAL_DEFINITE});
     std::fill(orphans.parent.begin(), orphans.parent.end(), 0);
     orphans.parent[0] = orphans.link_source.empty() ? 0 : orphans.supernodes - 1;
     EXPECT_EQ(RealCall(orphans).by_levels(), -1);
@@ -411,7 +411,7 @@ TEST(FactorFailures, RefusesWhatWouldHangOrOverrun)
 
 TEST(FactorLevels, TakesLeavesFirstAndFoldsAnyPlan)
 {
-    Problem tree({.type = VOK_PDS_REAL_DEFINITE, .supernodes = {1, 1, 1, 1, 1}, .density = 0});
+    SmallProblem tree({.type = VOK_PDS_REAL_DEFINITE, .supernodes = {1, 1, 1, 1, 1}, .density = 0});
     tree.parent = {2, 5, 4, 5, 0};
     RealCall call(tree);
     testing::internal::CaptureStdout();
@@ -422,7 +422,7 @@ TEST(FactorLevels, TakesLeavesFirstAndFoldsAnyPlan)
     ASSERT_EQ(call.by_levels(2), 0);
     EXPECT_EQ(call.order, (std::vector<i32>{-1, -3, 2, 4, -5, 0}));
 
-    const Problem problem({VOK_PDS_REAL_GENERAL});
+    const SmallProblem problem({VOK_PDS_REAL_GENERAL});
     RealCall whole(problem), planned(problem);
     planned.ranges = {1, 3, 4, 2, 4, 9, 10, 12, 13, 14, 15, 17};
     ASSERT_EQ(whole.by_levels(), 0);
@@ -432,7 +432,7 @@ TEST(FactorLevels, TakesLeavesFirstAndFoldsAnyPlan)
 
 TEST(FactorLevels, FactorsPanelsThatHoldTheEntriesAlready)
 {
-    const Problem problem({VOK_PDS_REAL_DEFINITE});
+    const SmallProblem problem({VOK_PDS_REAL_DEFINITE});
     RealCall call(problem);
     for (i64 s = 0; s < problem.supernodes; ++s)
         for (i64 j = 0; j < call.factor().panel(s).width; ++j)
@@ -449,7 +449,7 @@ TEST(FactorTasks, ReportsBothDiagonals)
 {
     for (const Recipe& recipe : {Recipe{VOK_PDS_REAL_DEFINITE}, Recipe{VOK_PDS_REAL_DEFINITE, Storage::variable_blocks},
                                  Recipe{VOK_PDS_REAL_GENERAL, Storage::blocks_by_rows}}) {
-        const Problem problem(recipe);
+        const SmallProblem problem(recipe);
         RealCall call(problem);
         call.report_diagonals = 1;
         ASSERT_EQ(call.by_tasks(), 0);

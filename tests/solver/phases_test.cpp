@@ -143,7 +143,7 @@ template <class T> struct Nearby : SolverCaller {
         pass(a);
         iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
     }
-    solver::Solver<T, i32>& record() { return state<T, i32>(); }
+    solver::Problem<T, i32>& record() { return state<T, i32>(); }
 };
 
 template <class T> void expect_refined(int type)

@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <map>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "values.hpp"
 
 namespace vok::test {
@@ -349,8 +349,8 @@ struct SolverCaller {
     }
 
     // The records behind pt.
-    template <class T, class I> solver::Solver<T, I>& state() { return *static_cast<solver::Solver<T, I>*>(pt[0]); }
-    template <class I> solver::Handle<I>& handle() { return *static_cast<solver::Handle<I>*>(pt[0]); }
+    template <class T, class I> solver::Problem<T, I>& state() { return *static_cast<solver::Problem<T, I>*>(pt[0]); }
+    template <class I> solver::Analysis<I>& handle() { return *static_cast<solver::Analysis<I>*>(pt[0]); }
 
 protected:
     template <class R, class I, class... Rest> i64 call(void (*entry)(void**, const I*, Rest...), i64 phase)

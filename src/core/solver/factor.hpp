@@ -180,9 +180,9 @@ template <class I> struct Links {
 // that place, which is then transposed, and conjugated if the kind is Hermitian. For U, the position is u_ptr of the
 // supernode's first node, plus the length of the list below for each node before j, plus the place in that list.
 //
-// With fixed blocks, and with variable ones if Entries::block_start is set, an entry is a whole block; of a diagonal
-// block of a symmetric kind the upper triangle is read. Else entries are single values, and a position is that of
-// the value in l_val or u_val, also with variable blocks.
+// With fixed blocks, and with variable ones if MatrixValues::block_start is set, an entry is a whole block; of a
+// diagonal block of a symmetric kind the upper triangle is read. Else entries are single values, and a position is that
+// of the value in l_val or u_val, also with variable blocks.
 template <class I> struct EntryMaps {
     const I* l_start = nullptr;  // nodes + 1
     const i64* l_pos = nullptr;
@@ -194,7 +194,7 @@ template <class I> struct EntryMaps {
 
 // The values of A. With `scaling`, an entry is multiplied by scaling[its column] and by scaling[its row], or by
 // scaling[nodes + its row] if the kind is unsymmetric.
-template <class T, class I> struct Entries {
+template <class T, class I> struct MatrixValues {
     const T* values = nullptr;
     bool blocks_by_rows = false;       // fixed blocks only; variable ones lie by columns
     const i64* block_start = nullptr;  // variable blocks: where each entry starts in `values`, from 0

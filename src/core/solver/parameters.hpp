@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "core/solver/refusal.hpp"
 
 namespace vok::solver {
@@ -94,7 +94,7 @@ template <class I> void settle_for_analysis(i64 type, Parameters<I>& iparm)
 // Makes the parameters of a call out of the caller's, the defaults, and those of the analysis that it works on, if it
 // makes none itself. Throws a Refusal if they can't be followed.
 template <class I>
-void settle_parameters(const I* callers, i64 type, Phases phases, const Handle<I>* analysed, Parameters<I>& iparm)
+void settle_parameters(const I* callers, i64 type, Phases phases, const Analysis<I>* analysed, Parameters<I>& iparm)
 {
     std::copy_n(callers, VOK_PDS_PARAMETER_COUNT, iparm.begin());
     if (analysed) {

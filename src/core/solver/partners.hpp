@@ -2,8 +2,8 @@
 // steps are theirs, and so is the factor. Only the thread that called the entry turns to them.
 #pragma once
 
-#include "core/solver/handle.hpp"
 #include "core/solver/pattern.hpp"
+#include "core/solver/problem.hpp"
 #include "core/solver/solve/row_map.hpp"
 
 namespace vok::solver {
@@ -22,11 +22,11 @@ protected:
 // Both return a status, and work on the slot in use.
 template <class T, class I> class Partners : public AnalysisPartners<I> {
 public:
-    virtual i32 factor(Solver<T, I>& solver) = 0;
-    virtual i32 solve(const Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& ends, Vectors<const T> b,
+    virtual i32 factor(Problem<T, I>& problem) = 0;
+    virtual i32 solve(const Problem<T, I>& problem, const Plan& plan, const RowMaps<T, I>& maps, Vectors<const T> b,
                       Vectors<T> x) = 0;
 
-    static Partners& of(const Solver<T, I>& solver) { return static_cast<Partners&>(*solver.partners); }
+    static Partners& of(const Problem<T, I>& problem) { return static_cast<Partners&>(*problem.partners); }
 
 protected:
     ~Partners() = default;

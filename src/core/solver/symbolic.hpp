@@ -35,7 +35,7 @@ template <class I> struct Symbolic {
     i64 leaves = 1;
     Array<I> tree_table;
 
-    // An entry is a single value, but with fixed blocks. `entry_source` counts the entries of Solver's own matrix.
+    // An entry is a single value, but with fixed blocks. `entry_source` counts the entries of Problem's own matrix.
     Array<I> l_entry_start, u_entry_start, entry_source;
     Array<i64> l_entry_pos, u_entry_pos;
 

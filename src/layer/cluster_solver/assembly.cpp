@@ -8,7 +8,7 @@
 #include <tuple>
 
 #include "common/instances.hpp"
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 
 namespace vok::cluster {
 namespace {

@@ -1,7 +1,7 @@
 // Checks of a call that all ranks make together.
 #pragma once
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "core/solver/refusal.hpp"
 #include "layer/cluster_solver/communicator.hpp"
 

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <numeric>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 
 namespace vok::cluster {
 namespace {

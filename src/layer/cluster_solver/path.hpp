@@ -43,7 +43,7 @@ public:
 
     // The entry sets these before the analysis.
     Communicator ranks;
-    solver::Handle<I> analysed;  // only matrix_type, orig_n, iparm, and symbolic.marked as 0 or 1
+    solver::Analysis<I> analysed;  // only matrix_type, orig_n, iparm, and symbolic.marked as 0 or 1
 };
 
 // See spread/spread_path.hpp. Local; throws bad_alloc.

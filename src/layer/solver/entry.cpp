@@ -21,7 +21,7 @@ namespace {
 template <class T, class I> class Run {
 public:
     Run(const Call<I>& call, Phases phases, const Parameters<I>& iparm, Record* analysed)
-        : call_(call), phases_(phases), iparm_(iparm), solver_(static_cast<Solver<T, I>*>(analysed))
+        : call_(call), phases_(phases), iparm_(iparm), problem_(static_cast<Problem<T, I>*>(analysed))
     {
     }
 
@@ -31,8 +31,8 @@ public:
         i32 error = status::ok;
         if (phases_.analyse) error = timed("analysis", &Run::analysis);
         if (error != status::ok) return error;
-        solver_->iparm = iparm_;
-        solver_->message_level = *call_.msglvl;
+        problem_->iparm = iparm_;
+        problem_->message_level = *call_.msglvl;
         if (phases_.factor) error = timed("factorization", &Run::factorization);
         if (phases_.solve && error == status::ok) error = timed("solve", &Run::solution);
         return error;
@@ -51,7 +51,7 @@ private:
     }
 
     // Throws the reason why the matrix couldn't be copied, unless its caller has meanwhile changed it.
-    i32 refuse_matrix(const Solver<T, I>& into) const
+    i32 refuse_matrix(const Problem<T, I>& into) const
     {
         const Pattern<I> a = callers_pattern(), own = pattern_of(into.start, into.column);
         const Numbering names{call_.told_from_zero ? 0 : a.base};
@@ -67,7 +67,7 @@ private:
         return status::bad_argument;
     }
 
-    bool read_values(const Solver<T, I>& into)
+    bool read_values(const Problem<T, I>& into)
     {
         const CallerValues<T> from{static_cast<const T*>(call_.a), std::max<i64>(iparm_[VOK_PDS_BLOCKS], 1),
                                    iparm_[VOK_PDS_ZERO_BASED] == 1, true, into.kind().hermitian};
@@ -77,7 +77,7 @@ private:
     // What was behind `pt` stays until the new analysis is complete.
     i32 analysis()
     {
-        auto fresh = std::make_unique<Solver<T, I>>();
+        auto fresh = std::make_unique<Problem<T, I>>();
         fresh->matrix_type = *call_.mtype;
         fresh->iparm = iparm_;
         fresh->partners = partners_;
@@ -91,30 +91,31 @@ private:
             call_.iparm[VOK_PDS_FAILING_ROW] = I(unmatched + 1);
             return status::singular;
         }
-        replace_record(call_.pt, solver_ = fresh.release());
+        replace_record(call_.pt, problem_ = fresh.release());
         return status::ok;
     }
 
     // False if the values are refused; the old factor then stays.
     bool read_new_values()
     {
-        if (std::ssize(solver_->slots) < *call_.mnum) solver_->slots.resize(*call_.mnum);
+        if (std::ssize(problem_->slots) < *call_.mnum) problem_->slots.resize(*call_.mnum);
         if (phases_.analyse) return true;
         // Reading may run out of memory. That ends the call, and must leave no factor that passes for the new one.
-        bool& valid = solver_->slots[*call_.mnum - 1].valid;
-        const bool was_valid = std::exchange(valid, false), sound = read_values(*solver_);
+        bool& valid = problem_->slots[*call_.mnum - 1].valid;
+        const bool was_valid = std::exchange(valid, false), sound = read_values(*problem_);
         valid = was_valid;
         return sound;
     }
 
     i32 factorization()
     {
-        if (iparm_[VOK_PDS_CHANGED_ROWS] == 1 && !phases_.analyse && !solver_->partners) return changed_factorization();
-        if (!read_new_values()) return refuse_matrix(*solver_);
-        const Real<T> largest = load_slot(*solver_, *call_.mnum, std::move(values_)).largest;
-        solver_->small_pivots = small_pivots_of(largest, iparm_[VOK_PDS_SMALL_PIVOTS]);
-        if (solver_->partners) return report(Partners<T, I>::of(*solver_).factor(*solver_));
-        return report(factor_phase(*solver_, iparm_[VOK_PDS_SCHUR] != 0 ? static_cast<T*>(call_.x) : nullptr));
+        if (iparm_[VOK_PDS_CHANGED_ROWS] == 1 && !phases_.analyse && !problem_->partners)
+            return changed_factorization();
+        if (!read_new_values()) return refuse_matrix(*problem_);
+        const Real<T> largest = load_slot(*problem_, *call_.mnum, std::move(values_)).largest;
+        problem_->small_pivots = small_pivots_of(largest, iparm_[VOK_PDS_SMALL_PIVOTS]);
+        if (problem_->partners) return report(Partners<T, I>::of(*problem_).factor(*problem_));
+        return report(factor_phase(*problem_, iparm_[VOK_PDS_SCHUR] != 0 ? static_cast<T*>(call_.x) : nullptr));
     }
 
     // If the call also solves, that is done along with the factorization, and solution() only has to refine.
@@ -125,7 +126,7 @@ private:
             throw Refusal("perm must hold the number of changed rows, and rows from 0 to ", *call_.n - 1);
         if (fused.changed.count() == 0) require_factor();
         if (fused.changed.count() > 0) {
-            if (!read_new_values()) return refuse_matrix(*solver_);
+            if (!read_new_values()) return refuse_matrix(*problem_);
             fused.values = &values_;
         }
         solved_ = phases_.solve;
@@ -135,46 +136,46 @@ private:
             fused.x = static_cast<T*>(call_.x);
             fused.operation = operation_of_parameter(iparm_[VOK_PDS_TRANSPOSITION]);
         }
-        return report(factor_and_solve(*solver_, fused).status);
+        return report(factor_and_solve(*problem_, fused).status);
     }
 
     i32 report(i32 error)
     {
         const FactorSlot<T, I>* const slot =
-            std::ssize(solver_->slots) < *call_.mnum ? nullptr : &solver_->slots[*call_.mnum - 1];
+            std::ssize(problem_->slots) < *call_.mnum ? nullptr : &problem_->slots[*call_.mnum - 1];
         if (error == status::singular)
             call_.iparm[VOK_PDS_FAILING_ROW] =
-                slot->failing_row >= 0 ? solver_->symbolic.perm[slot->failing_row] + 1 : 0;
-        if (solver_->has_factor(*call_.mnum)) report_pivots(slot->counts, *call_.mtype, call_.iparm);
+                slot->failing_row >= 0 ? problem_->symbolic.perm[slot->failing_row] + 1 : 0;
+        if (problem_->has_factor(*call_.mnum)) report_pivots(slot->counts, *call_.mtype, call_.iparm);
         return error;
     }
 
     void require_factor() const
     {
-        if (!solver_->has_factor(*call_.mnum)) throw missing_factor(*call_.mnum);
+        if (!problem_->has_factor(*call_.mnum)) throw missing_factor(*call_.mnum);
     }
 
     i32 solution()
     {
         require_factor();
-        solver_->slot_in_use = *call_.mnum - 1;
-        solver_->iparm[VOK_PDS_STEPS_TAKEN] = 0;
+        problem_->slot_in_use = *call_.mnum - 1;
+        problem_->iparm[VOK_PDS_STEPS_TAKEN] = 0;
         T *const b = static_cast<T*>(call_.b), *const x = static_cast<T*>(call_.x);
         const i32 error = *call_.nrhs == 0 ? status::ok
-                          : solved_        ? finish_solve(*solver_, *call_.nrhs, b, x)
-                                           : solve_phase(*solver_, phases_.solve, *call_.nrhs, b, x);
+                          : solved_        ? finish_solve(*problem_, *call_.nrhs, b, x)
+                                           : solve_phase(*problem_, phases_.solve, *call_.nrhs, b, x);
         if (error == status::singular) call_.iparm[VOK_PDS_FAILING_ROW] = 0;
         if (!has_solution(error)) return error;
-        call_.iparm[VOK_PDS_STEPS_TAKEN] = solver_->iparm[VOK_PDS_STEPS_TAKEN];
+        call_.iparm[VOK_PDS_STEPS_TAKEN] = problem_->iparm[VOK_PDS_STEPS_TAKEN];
         if (iparm_[VOK_PDS_BACKWARD_ERROR] < 0)
-            call_.iparm[VOK_PDS_BACKWARD_ERROR] = solver_->iparm[VOK_PDS_BACKWARD_ERROR];
+            call_.iparm[VOK_PDS_BACKWARD_ERROR] = problem_->iparm[VOK_PDS_BACKWARD_ERROR];
         return error;
     }
 
     const Call<I>& call_;
     const Phases phases_;
     const Parameters<I>& iparm_;
-    Solver<T, I>* solver_;
+    Problem<T, I>* problem_;
     AnalysisPartners<I>* partners_ = nullptr;
     Array<T> values_;
     bool solved_ = false;  // with the factorization
@@ -217,7 +218,8 @@ try {
     if (*call.n == 0) return run_empty(call, phases);
 
     // Null also if it was made with the other index width.
-    Handle<I>* const analysed = phases.analyse ? nullptr : dynamic_cast<Handle<I>*>(static_cast<Record*>(call.pt[0]));
+    Analysis<I>* const analysed =
+        phases.analyse ? nullptr : dynamic_cast<Analysis<I>*>(static_cast<Record*>(call.pt[0]));
     if (!phases.analyse) require_analysis(call, analysed);
     Parameters<I> iparm;
     settle_parameters(call.iparm, *call.mtype, phases, analysed, iparm);
@@ -238,11 +240,11 @@ namespace {
 
 template <class I> i32 find_schur_rows(void** pt, const i64** start, const I** column, const void** values)
 {
-    auto* const handle = pt && is_sound(pt) ? dynamic_cast<Handle<I>*>(static_cast<Record*>(pt[0])) : nullptr;
+    auto* const handle = pt && is_sound(pt) ? dynamic_cast<Analysis<I>*>(static_cast<Record*>(pt[0])) : nullptr;
     if (!handle || !start || !column || !values) return status::bad_argument;
     const bool single = handle->iparm[VOK_PDS_SINGLE_PRECISION] == 1;
     return with_value_type(handle->matrix_type, single, [&]<class T>(T) {
-        const CompressedSchur<T, I>& rows = static_cast<Solver<T, I>*>(handle)->compressed_schur;
+        const CompressedSchur<T, I>& rows = static_cast<Problem<T, I>*>(handle)->compressed_schur;
         if (rows.start.empty()) return status::bad_argument;
         *start = rows.start.data();
         *column = rows.column.data();

@@ -77,7 +77,7 @@ template <class I> Phases phases_of(const Call<I>& call)
 }
 
 // Throws a Refusal unless the call is for the matrix that was analysed; `analysed` is null if `pt` has another record.
-template <class I> void require_analysis(const Call<I>& call, const Handle<I>* analysed)
+template <class I> void require_analysis(const Call<I>& call, const Analysis<I>* analysed)
 {
     if (!call.pt[0]) throw Refusal("nothing has been analysed yet: phase 11 comes first");
     if (!analysed) throw Refusal("pt holds the analysis of another routine, with other integers or for clusters");

@@ -37,7 +37,7 @@ Source<T, I> source_in(Kind kind, const Structure<I>& structure, const Panel<T, 
 }
 
 // The records of one of the two entry maps; record k, from 1, stands at index k - 1 - skipped of the three arrays.
-template <class I> struct Records {
+template <class I> struct EntryPlaces {
     const I* start = nullptr;
     const i64* position = nullptr;
     const I* source = nullptr;
@@ -45,11 +45,11 @@ template <class I> struct Records {
     i64 skipped = 0;
 };
 
-template <class I> Records<I> lower_records(const EntryMaps<I>& maps)
+template <class I> EntryPlaces<I> lower_places(const EntryMaps<I>& maps)
 {
     return {maps.l_start, maps.l_pos, maps.source, maps.row};
 }
-template <class I> Records<I> upper_records(const EntryMaps<I>& maps, i64 nodes)
+template <class I> EntryPlaces<I> upper_places(const EntryMaps<I>& maps, i64 nodes)
 {
     const i64 of_lower = maps.l_start[nodes] - 1;
     return {maps.u_start, maps.u_pos, maps.source + of_lower, maps.row ? maps.row + of_lower : nullptr};
@@ -89,25 +89,25 @@ public:
     }
 
     // Adds the target's entries of A to its lower or its upper panel.
-    void load(const Records<I>& records, bool upper, const Entries<T, I>& a) const
+    void load(const EntryPlaces<I>& places, bool upper, const MatrixValues<T, I>& a) const
     {
         T* const panel = upper ? target_.upper : target_.lower;
-        for_values(records, upper, a, [&](i64 at, T value) { panel[at] += value; });
+        for_values(places, upper, a, [&](i64 at, T value) { panel[at] += value; });
     }
 
-    void assemble(const EntryMaps<I>& maps, const Entries<T, I>& a) const
+    void assemble(const EntryMaps<I>& maps, const MatrixValues<T, I>& a) const
     {
         clear();
-        load(lower_records(maps), false, a);
-        if (kind_.has_upper()) load(upper_records(maps, structure_.nodes), true, a);
+        load(lower_places(maps), false, a);
+        if (kind_.has_upper()) load(upper_places(maps, structure_.nodes), true, a);
     }
 
     // diagonal[j] := the entry of A, unscaled, on the diagonal of the target's column j, where there is one.
-    void copy_matrix_diagonal(const Records<I>& records, Entries<T, I> a, T* diagonal) const
+    void copy_matrix_diagonal(const EntryPlaces<I>& places, MatrixValues<T, I> a, T* diagonal) const
     {
         a.scaling = nullptr;
         const i64 step = target_.height + 1;
-        for_values(records, false, a, [&](i64 at, T value) {
+        for_values(places, false, a, [&](i64 at, T value) {
             if (at % step == 0) diagonal[at / step] = value;
         });
     }
@@ -194,28 +194,28 @@ private:
 
     // Calls put(offset in the panel, value) for all values of the target's records.
     template <class Put>
-    void for_values(const Records<I>& records, bool upper, const Entries<T, I>& a, const Put& put) const
+    void for_values(const EntryPlaces<I>& places, bool upper, const MatrixValues<T, I>& a, const Put& put) const
     {
         const bool blocks = structure_.variable() ? a.block_start != nullptr : structure_.block > 1;
         const Shape shape = structure_.shape(s_);
         const i64 origin = 1 + (upper ? shape.u_start : shape.l_start);
         const i64 row_factors = kind_.has_upper() ? structure_.nodes : 0;
         const bool needs_node = blocks || a.scaling, conjugates = kind_.conjugates();
-        const auto first_record = [&](i64 node) { return records.start[node] - 1 - records.skipped; };
+        const auto first_record = [&](i64 node) { return places.start[node] - 1 - places.skipped; };
         // One loop for all columns: the processor can't guess where each of them ends.
         i64 node = structure_.first_node(s_), k = first_record(node);
         const i64 end = first_record(structure_.first_node(s_ + 1));
         if (!needs_node && !conjugates) {  // as in most cases
-            for (; k < end; ++k) put(std::abs(records.position[k]) - origin, a.values[records.source[k] - 1]);
+            for (; k < end; ++k) put(std::abs(places.position[k]) - origin, a.values[places.source[k] - 1]);
             return;
         }
         for (; k < end; ++k) {
             while (needs_node && k >= first_record(node + 1)) ++node;
-            const i64 position = records.position[k], entry = records.source[k] - 1;
+            const i64 position = places.position[k], entry = places.source[k] - 1;
             const auto put_scaled = [&](i64 at, T value, bool mirrored) {
                 if (a.scaling) {
                     const i64 column = position < 0 ? a.perm[node] : a.column[entry];
-                    value = value * a.scaling[row_factors + records.row[k] - 1] * a.scaling[column - 1];
+                    value = value * a.scaling[row_factors + places.row[k] - 1] * a.scaling[column - 1];
                 }
                 put(at, mirrored && conjugates ? conjugate(value) : value);
             };
@@ -227,7 +227,7 @@ private:
     }
 
     template <class Put>
-    void for_block(i64 node, i64 position, bool upper, const Entries<T, I>& a, i64 entry, const Put& put) const
+    void for_block(i64 node, i64 position, bool upper, const MatrixValues<T, I>& a, i64 entry, const Put& put) const
     {
         const i64 first = structure_.first_node(s_), own = structure_.own_nodes(s_), below = i64(list_.size()) - own;
         const i64 place = upper ? own + position - structure_.u_ptr[first] - (node - first) * below

@@ -29,22 +29,22 @@ template <class T, class I> struct RowMap {
     }
 };
 
-template <class T, class I> struct Ends {
+template <class T, class I> struct RowMaps {
     RowMap<T, I> in, out;
 
-    // The ends of a whole solve with a matrix whose rows were matched and scaled, and whose columns were scaled.
+    // The maps of a whole solve with a matrix whose rows were matched and scaled, and whose columns were scaled.
     // `scaling` is null, or has `order` factors for the columns and as many for the rows.
-    static Ends whole(const I* perm, const I* match, i64 base, const Real<T>* scaling, i64 order, bool transposed)
+    static RowMaps whole(const I* perm, const I* match, i64 base, const Real<T>* scaling, i64 order, bool transposed)
     {
         const RowMap<T, I> rows{perm, match, base, scaling ? scaling + order : nullptr};
         const RowMap<T, I> columns{perm, nullptr, base, scaling};
-        return transposed ? Ends{columns, rows} : Ends{rows, columns};
+        return transposed ? RowMaps{columns, rows} : RowMaps{rows, columns};
     }
 
-    // The ends of a single step. What one leaves is what the next takes: a step in the middle has the ends of a whole
+    // The maps of a single step. What one leaves is what the next takes: a step in the middle has the maps of a whole
     // solve, which its neighbours undo. Without one, the vector between the steps is only permuted. So are its rows
     // before `middle`, if the middle step works on the others alone.
-    Ends of_step(i64 steps, bool has_middle, i64 middle = 0) const
+    RowMaps of_step(i64 steps, bool has_middle, i64 middle = 0) const
     {
         const auto between = [&](RowMap<T, I> map, bool undone) {
             if (!has_middle) return RowMap<T, I>{in.perm, nullptr, in.base};
@@ -54,16 +54,16 @@ template <class T, class I> struct Ends {
         };
         if (steps == step::forward) return {in, between(in, true)};
         if (steps == step::backward) return {between(out, true), out};
-        return steps == step::all ? *this : Ends{between(in, false), between(out, false)};
+        return steps == step::all ? *this : RowMaps{between(in, false), between(out, false)};
     }
 
     // The marked rows start at row `marked` of the factor.
-    Ends partial(i64 mode, i64 marked) const
+    RowMaps partial(i64 mode, i64 marked) const
     {
-        Ends ends = *this;
-        if (has_sparse_right_side(mode)) ends.in.first = marked;
-        if (wants_part_of_solution(mode)) ends.out.first = marked;
-        return ends;
+        RowMaps maps = *this;
+        if (has_sparse_right_side(mode)) maps.in.first = marked;
+        if (wants_part_of_solution(mode)) maps.out.first = marked;
+        return maps;
     }
 };
 

@@ -9,7 +9,7 @@
 
 namespace vok::cluster {
 
-using solver::Solver;
+using solver::Problem;
 
 template <class T, class I> void CentralPath<T, I>::analyse(const Request<I>& request)
 {
@@ -27,7 +27,7 @@ template <class T, class I> void CentralPath<T, I>::factor(const Request<I>& req
 // The root decides whether there is a factor to solve with.
 template <class T, class I> void CentralPath<T, I>::drop_factor(i64 number)
 {
-    auto* const roots = static_cast<Solver<T, I>*>(static_cast<solver::Record*>(pt_[0]));
+    auto* const roots = static_cast<Problem<T, I>*>(static_cast<solver::Record*>(pt_[0]));
     if (roots && roots->has_factor(number)) roots->slots[number - 1].valid = false;
 }
 
@@ -73,16 +73,16 @@ template <class T, class I> void CentralPath<T, I>::run(const Request<I>& reques
         for (const i64 place : results_in_iparm) request.call.iparm[place] = iparm[place];
     } else {
         // If a step fails here, the root has heard of it within the step.
-        while ((last = this->ranks.broadcast_value(last)).step != Step::end) status_of_failures([&] { follow(last); });
+        while ((last = this->ranks.broadcast_value(last)).task != Task::end) status_of_failures([&] { follow(last); });
     }
     if (last.status != 0) throw Failure{last.status, 0, false};
 }
 
 template <class T, class I> void CentralPath<T, I>::follow(const Command& command)
 {
-    if (command.step == Step::count) count_factor<I>(this->ranks);
-    if (command.step == Step::factor) replica.factor(this->ranks, {}, command.slot, false);
-    if (command.step == Step::solve) {
+    if (command.task == Task::count) count_factor<I>(this->ranks);
+    if (command.task == Task::factor) replica.factor(this->ranks, {}, command.slot, false);
+    if (command.task == Task::solve) {
         Array<T> x;
         const i64 order = replica.structure.order();
         this->ranks.together([&] { x.resize(order * command.columns); });
@@ -93,28 +93,28 @@ template <class T, class I> void CentralPath<T, I>::follow(const Command& comman
 template <class T, class I>
 Array<I> CentralPath<T, I>::column_counts(const solver::OrderedGraph<I>& graph, const Array<I>& parent)
 try {
-    this->ranks.broadcast_value(Command{.step = Step::count});
+    this->ranks.broadcast_value(Command{.task = Task::count});
     return count_factor(this->ranks, graph, parent.data()).columns;
 } catch (const Failure&) {
     throw std::bad_alloc();
 }
 
-template <class T, class I> i32 CentralPath<T, I>::factor(Solver<T, I>& solver)
+template <class T, class I> i32 CentralPath<T, I>::factor(Problem<T, I>& problem)
 {
-    const solver::Symbolic<I>& symbolic = solver.symbolic;
-    solver::FactorSlot<T, I>& slot = solver.slot();
-    const WholeProblem<T, I> whole{{.factor = {solver.kind(), symbolic.structure()},
+    const solver::Symbolic<I>& symbolic = problem.symbolic;
+    solver::FactorSlot<T, I>& slot = problem.slot();
+    const WholeProblem<T, I> whole{{.factor = {problem.kind(), symbolic.structure()},
                                     .links = symbolic.links(),
                                     .maps = symbolic.entry_maps(),
-                                    .entries = solver.entries,
-                                    .small_pivots = solver.small_pivots},
+                                    .entries = problem.entries,
+                                    .small_pivots = problem.small_pivots},
                                    symbolic.tree(),
-                                   std::ssize(solver.column),
+                                   std::ssize(problem.column),
                                    std::ssize(slot.values)};
-    this->ranks.broadcast_value(Command{.step = Step::factor, .slot = solver.slot_in_use});
+    this->ranks.broadcast_value(Command{.task = Task::factor, .slot = problem.slot_in_use});
     solver::Outcome outcome;
     const i32 status = status_of_failures(
-        [&] { outcome = replica.factor(this->ranks, whole, solver.slot_in_use, solver.message_level > 0); });
+        [&] { outcome = replica.factor(this->ranks, whole, problem.slot_in_use, problem.message_level > 0); });
     slot.valid = status == 0 && outcome.ok();
     slot.counts = outcome.counts;
     slot.failing_row = outcome.failed_row;
@@ -122,18 +122,18 @@ template <class T, class I> i32 CentralPath<T, I>::factor(Solver<T, I>& solver)
 }
 
 template <class T, class I>
-i32 CentralPath<T, I>::solve(const Solver<T, I>& solver, const solver::Plan& plan, const solver::Ends<T, I>& ends,
+i32 CentralPath<T, I>::solve(const Problem<T, I>& problem, const solver::Plan& plan, const solver::RowMaps<T, I>& maps,
                              Vectors<const T> b, Vectors<T> x)
 {
     return status_of_failures([&] {
-        const i64 order = solver.symbolic.order();
-        this->ranks.broadcast_value(Command{Step::solve, 0, solver.slot_in_use, b.columns, plan});
+        const i64 order = problem.symbolic.order();
+        this->ranks.broadcast_value(Command{Task::solve, 0, problem.slot_in_use, b.columns, plan});
         Array<T> values;
         this->ranks.together([&] { values.resize(order * b.columns); });
         const Vectors<T> permuted{values.data(), b.columns, order};
-        solver::gather(ends.in, {0, order}, b, permuted);
-        replica.solve(this->ranks, solver.slot_in_use, plan, permuted);
-        solver::scatter(ends.out, {0, order}, permuted, x);
+        solver::gather(maps.in, {0, order}, b, permuted);
+        replica.solve(this->ranks, problem.slot_in_use, plan, permuted);
+        solver::scatter(maps.out, {0, order}, permuted, x);
     });
 }
 

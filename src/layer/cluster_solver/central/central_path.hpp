@@ -21,9 +21,9 @@ public:
     Replica<T, I> replica;
 
 private:
-    enum class Step { end, count, factor, solve };
+    enum class Task { end, count, factor, solve };
     struct Command {
-        Step step = Step::end;
+        Task task = Task::end;
         i32 status = 0;  // of the phase that ends
         i64 slot = 0, columns = 0;
         std::optional<solver::Plan> plan = {};
@@ -33,11 +33,10 @@ private:
     void run(const Request<I>& request, solver::Call<I> call, I phase);
     void follow(const Command& command);
 
-
     i64 rank_count() const override { return this->ranks.size(); }
     Array<I> column_counts(const solver::OrderedGraph<I>& graph, const Array<I>& parent) override;
-    i32 factor(solver::Solver<T, I>& solver) override;
-    i32 solve(const solver::Solver<T, I>& solver, const solver::Plan& plan, const solver::Ends<T, I>& ends,
+    i32 factor(solver::Problem<T, I>& problem) override;
+    i32 solve(const solver::Problem<T, I>& problem, const solver::Plan& plan, const solver::RowMaps<T, I>& maps,
               Vectors<const T> b, Vectors<T> x) override;
 
     void* pt_[solver::words_of_pt] = {};           // the root's shared-memory solver

@@ -39,7 +39,7 @@ public:
         view.perm = ranks.copy_of(view.perm, whole.job.factor.structure.nodes, perm_);
     }
 
-    solver::Entries<T, I> view;
+    solver::MatrixValues<T, I> view;
 
 private:
     Array<T> values_;
@@ -114,7 +114,7 @@ template <class T, class I> void Replica<T, I>::copy_lists(const Communicator& r
 
 template <class T, class I> i64 Replica<T, I>::first_record(const Map& map, i64 s) const
 {
-    return map.records.start[structure.first_node(s)] - 1;
+    return map.places.start[structure.first_node(s)] - 1;
 }
 
 // A rank's portion of one of a map's arrays.
@@ -131,16 +131,16 @@ const X* Replica<T, I>::portion_of(const Communicator& ranks, const Map& map, co
 
 // The rows come each time: only a factorization that scales has them.
 template <class T, class I>
-void Replica<T, I>::copy_map(const Communicator& ranks, bool reuse, solver::Records<I> roots, Map& map) const
+void Replica<T, I>::copy_map(const Communicator& ranks, bool reuse, solver::EntryPlaces<I> roots, Map& map) const
 {
     if (const Communicator alone; !reuse || ranks.is_root()) {
         const Communicator& receivers = reuse ? alone : ranks;
-        map.records.start = receivers.copy_of(roots.start, structure.nodes + 1, map.start);
+        map.places.start = receivers.copy_of(roots.start, structure.nodes + 1, map.start);
         map.packing = {distribution, ranks.rank(), [&](i64 s) { return first_record(map, s); }};
-        map.records.position = portion_of(receivers, map, roots.position, map.position);
-        map.records.source = portion_of(receivers, map, roots.source, map.source);
+        map.places.position = portion_of(receivers, map, roots.position, map.position);
+        map.places.source = portion_of(receivers, map, roots.source, map.source);
     }
-    map.records.row = portion_of(ranks, map, roots.row, map.row);
+    map.places.row = portion_of(ranks, map, roots.row, map.row);
 }
 
 template <class T, class I> PanelsInMemory<T, I> Replica<T, I>::panels_of(const Communicator& ranks, Share& share) const
@@ -168,10 +168,10 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
         copy_tables(receivers, whole);
         copy_lists(receivers);
     }
-    copy_map(ranks, reuse, lower_records(whole.job.maps), lower_);
+    copy_map(ranks, reuse, lower_places(whole.job.maps), lower_);
     if (kind.has_upper())
-        copy_map(ranks, reuse, ranks.is_root() ? upper_records(whole.job.maps, structure.nodes) : solver::Records<I>{},
-                 upper_);
+        copy_map(ranks, reuse,
+                 ranks.is_root() ? upper_places(whole.job.maps, structure.nodes) : solver::EntryPlaces<I>{}, upper_);
     copied_ = true;
 
     const bool callers_panels = ranks.is_root() && whole.job.factor.l_val;
@@ -195,9 +195,9 @@ solver::Outcome Replica<T, I>::factor(const Communicator& ranks, const WholeProb
     const SharedEntries<T, I> entries(ranks, whole, (kind.has_upper() ? 2 : 1) * structure.nodes);
     const auto load = [&](i64 s, const solver::SupernodeStep<T, I>& step) {
         const auto records_of = [&](const Map& map) {
-            solver::Records<I> records = map.records;
-            records.skipped = ranks.is_root() ? 0 : map.packing.skipped(s);
-            return records;
+            solver::EntryPlaces<I> places = map.places;
+            places.skipped = ranks.is_root() ? 0 : map.packing.skipped(s);
+            return places;
         };
         step.clear();
         step.load(records_of(lower_), false, entries.view);

@@ -3,7 +3,7 @@
 // top of the tree. The root works on the arrays of the analysis.
 #pragma once
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "layer/cluster_solver/level_factor.hpp"
 #include "layer/cluster_solver/level_solve.hpp"
 
@@ -65,7 +65,7 @@ public:
 private:
     // One of the two entry maps.
     struct Map {
-        solver::Records<I> records;
+        solver::EntryPlaces<I> places;
         Packing packing;
         Array<I> start, source, row;
         Array<i64> position;
@@ -78,7 +78,7 @@ private:
     i64 first_record(const Map& map, i64 s) const;
     template <class X>
     const X* portion_of(const Communicator& ranks, const Map& map, const X* roots, Array<X>& room) const;
-    void copy_map(const Communicator& ranks, bool reuse, solver::Records<I> roots, Map& map) const;
+    void copy_map(const Communicator& ranks, bool reuse, solver::EntryPlaces<I> roots, Map& map) const;
     PanelsInMemory<T, I> panels_of(const Communicator& ranks, Share& share) const;
 
     bool copied_ = false;

@@ -226,7 +226,7 @@ template <class I> void SpreadHandle<I>::map_entries()
     };
     // The records of a column are counted in start[column + 2]. Once these counts are summed, start[column + 1] is the
     // column's first place; it moves on as the column is filled, and ends where the next column starts.
-    const Team team = this->team();
+    const RankTeam team = this->team();
     l_entry_start = team.obtain<I>(whole.n + 2, 0);
     u_entry_start = team.obtain<I>(whole.n + 2, 0);
     I* const start[] = {l_entry_start.data(), u_entry_start.data()};

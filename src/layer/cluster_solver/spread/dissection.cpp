@@ -84,7 +84,7 @@ public:
     {
     }
 
-    void dissect(const Team& team, const SpreadGraph<I>& graph, const Part<I>& part)
+    void dissect(const RankTeam& team, const SpreadGraph<I>& graph, const Part<I>& part)
     {
         const Communicator& ranks = team.ranks;
         if (ranks.size() == 1) return ranks.together([&] { dissect(graph_of(graph.rows.pattern()), part); });
@@ -119,7 +119,7 @@ public:
 
 private:
     // Returns the sides on all ranks, or nothing if the graph has been ordered whole.
-    Array<Side> bisect_on_root(const Team& team, const SpreadGraph<I>& graph, const Part<I>& part)
+    Array<Side> bisect_on_root(const RankTeam& team, const SpreadGraph<I>& graph, const Part<I>& part)
     {
         const Rows<I> whole = whole_graph(team, graph, Receivers::root);
         Array<Side> side;
@@ -178,7 +178,7 @@ private:
 // A vertex joins a run if it is like the first of it. The last vertex stays alone. Across ranks a vertex is compared
 // with the one before it, which the first of the run may not be like: so only true twins join there, neighbours that
 // have all other neighbours in common.
-template <class I> Runs<I> find_runs(const Team& team, const SpreadGraph<I>& graph, Marks marks)
+template <class I> Runs<I> find_runs(const RankTeam& team, const SpreadGraph<I>& graph, Marks marks)
 {
     const Pattern<I> a = graph.rows.pattern();
     const Range own = graph.shares.of(team.ranks.rank());
@@ -199,7 +199,7 @@ template <class I> Runs<I> find_runs(const Team& team, const SpreadGraph<I>& gra
 
 }  // namespace
 
-template <class I> Dissection<I> dissect(const Team& team, const SpreadGraph<I>& graph, Marks marks)
+template <class I> Dissection<I> dissect(const RankTeam& team, const SpreadGraph<I>& graph, Marks marks)
 {
     const i64 n = graph.size(), leaves = std::bit_ceil(uint32_t(team.ranks.size()));
     // The threads of this rank that go through the steps together, and meet where each ends. There is one, which never
@@ -234,7 +234,7 @@ template <class I> Dissection<I> dissect(const Team& team, const SpreadGraph<I>&
     return result;
 }
 
-template Dissection<i32> dissect(const Team&, const SpreadGraph<i32>&, Marks);
-template Dissection<i64> dissect(const Team&, const SpreadGraph<i64>&, Marks);
+template Dissection<i32> dissect(const RankTeam&, const SpreadGraph<i32>&, Marks);
+template Dissection<i64> dissect(const RankTeam&, const SpreadGraph<i64>&, Marks);
 
 }  // namespace vok::cluster

@@ -16,6 +16,6 @@ template <class I> struct Dissection {
 
 // Marked vertices come last, ascending, and count for the root. The tree has the least power of two of leaves that
 // gives each rank one. All ranks call it and get the same; may throw a Failure.
-template <class I> Dissection<I> dissect(const Team& team, const SpreadGraph<I>& graph, Marks marks);
+template <class I> Dissection<I> dissect(const RankTeam& team, const SpreadGraph<I>& graph, Marks marks);
 
 }  // namespace vok::cluster

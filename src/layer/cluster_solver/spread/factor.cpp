@@ -41,7 +41,7 @@ template <class T, class I> struct BlockValues {
 // for_values(put) calls put(rank, value); they are summed there. Those that stay on their rank aren't packed. A value
 // without a place is refused.
 template <class T, class I, class ForValues>
-void deliver_values(const Team& team, const ForValues& for_values, const BlockValues<T, I>& to,
+void deliver_values(const RankTeam& team, const ForValues& for_values, const BlockValues<T, I>& to,
                     solver::Numbering names = {})
 {
     const i32 own = team.ranks.rank();
@@ -74,7 +74,7 @@ void for_block(I row, I column, i64 p, const T* values, i64 block, bool by_rows,
                               values[by_rows ? j + i * block : i + j * block]});
 }
 
-template <class T> Tracked<T> zeros(const Team& team, i64 entries, i64 block)
+template <class T> Tracked<T> zeros(const RankTeam& team, i64 entries, i64 block)
 {
     const bool fits = double(entries) * double(block) * double(block) < double(INT64_MAX / sizeof(T) / 2);
     team.ranks.require(fits ? status::ok : status::no_memory);
@@ -100,7 +100,7 @@ template <class T, class I> void SpreadPath<T, I>::factor(const Request<I>& requ
     slot_in_use = *call.mnum - 1;
     slot().values = std::exchange(values, {});
     slot().has_values = true;
-    slot().staged = slot().loaded = false;
+    slot().staged = slot().holds_matrix = false;
     slot().pivoting = {};
 
     I& failing_row = this->whole.iparm[VOK_PDS_FAILING_ROW];
@@ -146,7 +146,7 @@ template <class T, class I> void SpreadPath<T, I>::stage_values()
 {
     Slot& to = slot();
     this->ranks.require(to.has_values ? status::ok : status::bad_argument);
-    to.valid = to.staged = to.loaded = false;
+    to.valid = to.staged = to.holds_matrix = false;
     const i64 block = this->block();
     const bool variable = this->variable(), triangle = !this->whole.unsym, hermitian = this->whole.kind().hermitian;
     to.entries =
@@ -189,7 +189,7 @@ template <class T, class I> void SpreadPath<T, I>::copy_values()
                 }
         });
     });
-    slot().loaded = true;
+    slot().holds_matrix = true;
 }
 
 // The arrays and files of an earlier factorization are used again.
@@ -200,7 +200,7 @@ template <class T, class I> void SpreadPath<T, I>::make_room(const PanelsInMemor
     const i64 order = panels.factor.structure.order();
     const bool on_disk = this->whole.on_disk();
     if (!room.sized) {
-        const Team team = this->team();
+        const RankTeam team = this->team();
         room.l_val = team.obtain<T>(on_disk ? 0 : panels.lower.size());
         room.u_val = team.obtain<T>(on_disk ? 0 : panels.upper.size());
         room.piv = team.obtain<I>(kind.method != solver::Method::cholesky ? order : 0);
@@ -232,7 +232,7 @@ void SpreadPath<T, I>::with_factor(bool fresh, FunctionRef<void(const LocalFacto
 
 template <class T, class I> void SpreadPath<T, I>::factor_slot()
 {
-    solver::Handle<I>& whole = this->whole;
+    solver::Analysis<I>& whole = this->whole;
     Slot& own = slot();
     if (!own.staged) stage_values();
     own.staged = false;
@@ -242,8 +242,8 @@ template <class T, class I> void SpreadPath<T, I>::factor_slot()
     const auto small_pivots = solver::small_pivots_of(this->ranks.maximum(largest), whole.iparm[VOK_PDS_SMALL_PIVOTS]);
     solver::Links<I> links = whole.symbolic.links();
     links.count = this->update_counts.data();
-    const auto load_once = [&, loaded = own.loaded](i64, const solver::SupernodeStep<T, I>& step) {
-        if (!loaded) load(step);
+    const auto load_once = [&, holds_matrix = own.holds_matrix](i64, const solver::SupernodeStep<T, I>& step) {
+        if (!holds_matrix) load(step);
     };
 
     solver::Outcome outcome;

@@ -8,7 +8,7 @@ namespace vok::cluster {
 using solver::Pattern;
 using solver::Range;
 
-template <class I> SpreadGraph<I> graph_of_rows(const Team& team, const Shares& shares, const Rows<I>& rows)
+template <class I> SpreadGraph<I> graph_of_rows(const RankTeam& team, const Shares& shares, const Rows<I>& rows)
 {
     SpreadGraph<I> graph;
     team.ranks.together([&] { graph.shares = shares; });
@@ -24,7 +24,7 @@ template <class I> SpreadGraph<I> graph_of_rows(const Team& team, const Shares& 
     return graph;
 }
 
-template <class I> Runs<I> agree_on_runs(const Team& team, Tracked<I> opens)
+template <class I> Runs<I> agree_on_runs(const RankTeam& team, Tracked<I> opens)
 {
     const i64 n = std::ssize(opens);
     team.ranks.sum_everywhere(opens.data(), n);
@@ -38,7 +38,7 @@ template <class I> Runs<I> agree_on_runs(const Team& team, Tracked<I> opens)
     return runs;
 }
 
-template <class I> Tracked<I> row_before_own(const Team& team, const SpreadGraph<I>& graph)
+template <class I> Tracked<I> row_before_own(const RankTeam& team, const SpreadGraph<I>& graph)
 {
     const Range own = graph.shares.of(team.ranks.rank());
     return team.deliver<I>([&](const auto& put) {
@@ -47,7 +47,7 @@ template <class I> Tracked<I> row_before_own(const Team& team, const SpreadGraph
     });
 }
 
-template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& graph, double share, Marks marks)
+template <class I> Runs<I> find_blocks(const RankTeam& team, const SpreadGraph<I>& graph, double share, Marks marks)
 {
     const Pattern<I> a = graph.rows.pattern();
     const Range own = graph.shares.of(team.ranks.rank());
@@ -62,7 +62,7 @@ template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& g
 }
 
 template <class I>
-SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks marks)
+SpreadGraph<I> graph_of_runs(const RankTeam& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks marks)
 {
     Tracked<I> number = team.obtain<I>(runs.count() + 1, 0);
     for (i64 run = 0; run < runs.count(); ++run) number[run + 1] = number[run] + !marks[runs.start[run]];
@@ -90,7 +90,7 @@ SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, cons
     return coarse;
 }
 
-template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& graph, Receivers receivers)
+template <class I> Rows<I> whole_graph(const RankTeam& team, const SpreadGraph<I>& graph, Receivers receivers)
 {
     const Communicator& ranks = team.ranks;
     const i64 entries = ranks.sum(std::ssize(graph.rows.column));
@@ -104,13 +104,13 @@ template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& g
     return whole;
 }
 
-#define VOK_INSTANCE(I)                                                                               \
-    template SpreadGraph<I> graph_of_rows(const Team&, const Shares&, const Rows<I>&);                \
-    template Runs<I> agree_on_runs(const Team&, Tracked<I>);                                          \
-    template Tracked<I> row_before_own(const Team&, const SpreadGraph<I>&);                           \
-    template Runs<I> find_blocks(const Team&, const SpreadGraph<I>&, double, Marks);                  \
-    template SpreadGraph<I> graph_of_runs(const Team&, const SpreadGraph<I>&, const Runs<I>&, Marks); \
-    template Rows<I> whole_graph(const Team&, const SpreadGraph<I>&, Receivers);
+#define VOK_INSTANCE(I)                                                                                   \
+    template SpreadGraph<I> graph_of_rows(const RankTeam&, const Shares&, const Rows<I>&);                \
+    template Runs<I> agree_on_runs(const RankTeam&, Tracked<I>);                                          \
+    template Tracked<I> row_before_own(const RankTeam&, const SpreadGraph<I>&);                           \
+    template Runs<I> find_blocks(const RankTeam&, const SpreadGraph<I>&, double, Marks);                  \
+    template SpreadGraph<I> graph_of_runs(const RankTeam&, const SpreadGraph<I>&, const Runs<I>&, Marks); \
+    template Rows<I> whole_graph(const RankTeam&, const SpreadGraph<I>&, Receivers);
 VOK_INSTANCE(i32)
 VOK_INSTANCE(i64)
 

@@ -2,7 +2,7 @@
 // these; they may throw a Failure.
 #pragma once
 
-#include "layer/cluster_solver/spread/team.hpp"
+#include "layer/cluster_solver/spread/rank_team.hpp"
 
 namespace vok::cluster {
 
@@ -26,23 +26,23 @@ struct Marks {
     bool operator[](i64 v) const { return !flags.empty() && flags[v]; }
 };
 
-template <class I> SpreadGraph<I> graph_of_rows(const Team& team, const Shares& shares, const Rows<I>& rows);
+template <class I> SpreadGraph<I> graph_of_rows(const RankTeam& team, const Shares& shares, const Rows<I>& rows);
 
 // `opens` holds 1 for each of this rank's vertices that starts a run, and else 0.
-template <class I> Runs<I> agree_on_runs(const Team& team, Tracked<I> opens);
+template <class I> Runs<I> agree_on_runs(const RankTeam& team, Tracked<I> opens);
 
 // The neighbours of the vertex before this rank's first one.
-template <class I> Tracked<I> row_before_own(const Team& team, const SpreadGraph<I>& graph);
+template <class I> Tracked<I> row_before_own(const RankTeam& team, const SpreadGraph<I>& graph);
 
 // Variable blocks: a vertex joins the one before it, also across ranks, if their neighbours are alike to this share.
-template <class I> Runs<I> find_blocks(const Team& team, const SpreadGraph<I>& graph, double share, Marks marks);
+template <class I> Runs<I> find_blocks(const RankTeam& team, const SpreadGraph<I>& graph, double share, Marks marks);
 
 // Each run becomes a vertex of the rank that has its last one; those that start with a marked vertex are left out.
 template <class I>
-SpreadGraph<I> graph_of_runs(const Team& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks marks = {});
+SpreadGraph<I> graph_of_runs(const RankTeam& team, const SpreadGraph<I>& graph, const Runs<I>& runs, Marks marks = {});
 
 // Gives all rows to the root, where the other ranks get no columns; or to every rank.
 enum class Receivers { root, all };
-template <class I> Rows<I> whole_graph(const Team& team, const SpreadGraph<I>& graph, Receivers receivers);
+template <class I> Rows<I> whole_graph(const RankTeam& team, const SpreadGraph<I>& graph, Receivers receivers);
 
 }  // namespace vok::cluster

@@ -4,14 +4,14 @@
 
 #include "common/split.hpp"
 #include "layer/cluster_solver/local_factor.hpp"
-#include "layer/cluster_solver/spread/team.hpp"
+#include "layer/cluster_solver/spread/rank_team.hpp"
 
 namespace vok::cluster {
 
 template <class T, class I> class PanelsOnDisk final : public OwnPanels<T, I> {
 public:
     // All ranks make theirs together. `factor` has the pivots. A `fresh` store holds nothing yet, and is written.
-    PanelsOnDisk(const Team& team, const PanelsInMemory<T, I>& layout, std::span<const Level> levels,
+    PanelsOnDisk(const RankTeam& team, const PanelsInMemory<T, I>& layout, std::span<const Level> levels,
                  const solver::Store& store, bool fresh)
         : layout_(layout), structure_(layout.factor.structure), store_(store), stored_end_(fresh ? 0 : INT64_MAX)
     {

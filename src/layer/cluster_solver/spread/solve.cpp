@@ -7,7 +7,7 @@
 #include "layer/cluster_solver/spread/spread_path.hpp"
 #include "layer/cluster_solver/vectors.hpp"
 #include "layer/solver/refinement/judged_refinement.hpp"
-#include "layer/solver/solve/handle_plan.hpp"
+#include "layer/solver/solve/asked_plan.hpp"
 
 namespace vok::cluster {
 namespace {
@@ -279,7 +279,8 @@ template <class T, class I> void SpreadPath<T, I>::permute_right_sides()
     const i64 n = this->whole.symbolic.order();
     work = this->team().template obtain<T>(n * nrhs);
     if (this->ranks.is_root())
-        solver::gather<T, I, T>(solver::unscaled_ends<T>(this->whole).in, {0, n}, {b, nrhs, n}, {work.data(), nrhs, n});
+        solver::gather<T, I, T>(solver::unscaled_row_maps<T>(this->whole).in, {0, n}, {b, nrhs, n},
+                                {work.data(), nrhs, n});
 }
 
 template <class T, class I> void SpreadPath<T, I>::sweep(i64 columns)
@@ -302,7 +303,7 @@ template <class T, class I> void SpreadPath<T, I>::permute_solutions()
     const i64 n = this->whole.symbolic.order();
     T* const solution = this->whole.iparm[VOK_PDS_SOLUTION_OVER_B] != 0 ? b : x;
     if (this->ranks.is_root())
-        solver::scatter<T, I, T>(solver::unscaled_ends<T>(this->whole).out, {0, n}, {work.data(), nrhs, n},
+        solver::scatter<T, I, T>(solver::unscaled_row_maps<T>(this->whole).out, {0, n}, {work.data(), nrhs, n},
                                  {solution, nrhs, n});
 }
 

@@ -20,7 +20,7 @@ enum class Step { rows, graph, blocks, order, tree, column_counts, structure, up
 
 template <class I> class SpreadHandle : public Path<I> {
 public:
-    solver::Handle<I> whole;  // the parameters of the last call, the memory account, the graph and the structure
+    solver::Analysis<I> whole;  // the parameters of the last call, the memory account, the graph and the structure
 
     // The matrix as it is dealt out. Rows and entries are single values, or fixed blocks.
     Shares shares;
@@ -53,7 +53,7 @@ public:
     void take(Step step);
     bool has(Step step) const { return done_ >= step; }
 
-    Team team() { return {this->ranks, whole.memory, whole.message_level != 0}; }
+    RankTeam team() { return {this->ranks, whole.memory, whole.message_level != 0}; }
     bool variable() const { return !blocks.start.empty(); }
     i64 block() const { return std::max<i64>(whole.iparm[VOK_PDS_BLOCKS], 1); }
     i64 node_of(i64 row) const { return variable() ? blocks.of_vertex[row] : row; }
@@ -113,7 +113,7 @@ public:
         solver::KeptPivotingFactor<T> pivoting;  // the root's
 
         // How far the values have come: into `values`, into `entries`, into the panels, and through a factorization.
-        bool has_values = false, staged = false, loaded = false, valid = false;
+        bool has_values = false, staged = false, holds_matrix = false, valid = false;
         bool sized = false;
     };
     Array<Slot> slots;  // one for each mnum

@@ -20,7 +20,7 @@ template <class I> void mirror_costs(const Pattern<I>& a, Array<double>& cost, A
     cost.swap(whole);
 }
 
-template <class I> Balance<I> balance_costs(const Handle<I>& h, Pattern<I> a, Array<double> cost, double highest)
+template <class I> Balance<I> balance_costs(const Analysis<I>& h, Pattern<I> a, Array<double> cost, double highest)
 {
     Array<I> start, column;
     if (!h.unsym) {
@@ -71,26 +71,26 @@ Array<double> with_zeros_last(Array<double> cost)
 
 }  // namespace
 
-template <class T, class I> Balance<I> balance(const Solver<T, I>& solver, const T* values, bool may_lack_values)
+template <class T, class I> Balance<I> balance(const Problem<T, I>& problem, const T* values, bool may_lack_values)
 {
-    const Pattern<I> a = pattern_of(solver.start, solver.column);
-    Balance<I> found = balance_costs(solver, a, costs_of(values, a.entries()), largest_exponent<Real<T>>);
+    const Pattern<I> a = pattern_of(problem.start, problem.column);
+    Balance<I> found = balance_costs(problem, a, costs_of(values, a.entries()), largest_exponent<Real<T>>);
     if (found.unmatched_row >= 0 && may_lack_values) {
-        found = balance_costs(solver, a, with_zeros_last(costs_of(values, a.entries())), largest_exponent<Real<T>>);
+        found = balance_costs(problem, a, with_zeros_last(costs_of(values, a.entries())), largest_exponent<Real<T>>);
         // The values that are still to come will get a scaling of their own if they need one.
         found.exponents = {Array<double>(a.n, 0.0), Array<double>(a.n, 0.0)};
     }
     return found;
 }
 
-template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I>& solver, const Array<T>& values)
+template <class T, class I> Array<Real<T>> scaling_of_triangle(const Problem<T, I>& problem, const Array<T>& values)
 {
-    return scaling_of<Real<T>>(balance(solver, values.data(), false).exponents);
+    return scaling_of<Real<T>>(balance(problem, values.data(), false).exponents);
 }
 
-#define BALANCE(T, I)                                                 \
-    template Balance<I> balance(const Solver<T, I>&, const T*, bool); \
-    template Array<Real<T>> scaling_of_triangle(const Solver<T, I>&, const Array<T>&);
+#define BALANCE(T, I)                                                  \
+    template Balance<I> balance(const Problem<T, I>&, const T*, bool); \
+    template Array<Real<T>> scaling_of_triangle(const Problem<T, I>&, const Array<T>&);
 VOK_EACH_VALUE_AND_INDEX(BALANCE)
 
 }  // namespace vok::solver

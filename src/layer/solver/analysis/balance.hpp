@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/solver/analysis/matching.hpp"
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 
 namespace vok::solver {
 
@@ -18,9 +18,9 @@ template <class I> struct Balance {
 
 // Needs matrix_type, iparm, start and column. `values` lie in the places of `column`; if some may still be missing,
 // zeros stand for them.
-template <class T, class I> Balance<I> balance(const Solver<T, I>& solver, const T* values, bool may_lack_values);
+template <class T, class I> Balance<I> balance(const Problem<T, I>& problem, const T* values, bool may_lack_values);
 
 // The scaling that a new analysis of a symmetric type would find for `values`.
-template <class T, class I> Array<Real<T>> scaling_of_triangle(const Solver<T, I>& solver, const Array<T>& values);
+template <class T, class I> Array<Real<T>> scaling_of_triangle(const Problem<T, I>& problem, const Array<T>& values);
 
 }  // namespace vok::solver

@@ -5,7 +5,7 @@
 
 namespace vok::solver {
 
-template <class I> Blocks<I> blocks_of_alike_rows(const Handle<I>& h)
+template <class I> RowBlocks<I> blocks_of_alike_rows(const Analysis<I>& h)
 {
     const Pattern<I> graph = pattern_of(h.xadj, h.adjncy);
     const double share = -double(h.iparm[VOK_PDS_BLOCKS]) * 0.01;
@@ -16,7 +16,7 @@ template <class I> Blocks<I> blocks_of_alike_rows(const Handle<I>& h)
     });
 }
 
-template <class I> void group_rows(Handle<I>& h, Blocks<I> blocks)
+template <class I> void group_rows(Analysis<I>& h, RowBlocks<I> blocks)
 {
     Array<I> start, neighbours;
     blocks.pattern(pattern_of(h.xadj, h.adjncy), false, start, neighbours);
@@ -26,17 +26,17 @@ template <class I> void group_rows(Handle<I>& h, Blocks<I> blocks)
     h.memory.replace(h.block_start, blocks.start);
 }
 
-template <class I> void ungroup_rows(Handle<I>& h)
+template <class I> void ungroup_rows(Analysis<I>& h)
 {
     if (h.block_start.empty()) return;
     h.n = h.orig_n;
     for (Array<I>* of_blocks : {&h.block_start, &h.xadj, &h.adjncy}) h.memory.release(*of_blocks);
 }
 
-#define VOK_INSTANCE(I)                                        \
-    template Blocks<I> blocks_of_alike_rows(const Handle<I>&); \
-    template void group_rows(Handle<I>&, Blocks<I>);           \
-    template void ungroup_rows(Handle<I>&);
+#define VOK_INSTANCE(I)                                             \
+    template RowBlocks<I> blocks_of_alike_rows(const Analysis<I>&); \
+    template void group_rows(Analysis<I>&, RowBlocks<I>);           \
+    template void ungroup_rows(Analysis<I>&);
 VOK_INSTANCE(i32)
 VOK_INSTANCE(i64)
 

@@ -4,8 +4,8 @@
 #include <ranges>
 
 #include "common/split.hpp"
-#include "core/solver/handle.hpp"
 #include "core/solver/pattern.hpp"
+#include "core/solver/problem.hpp"
 #include "core/solver/sort_index.hpp"
 #include "layer/parallel/runner.hpp"
 
@@ -38,7 +38,7 @@ void pattern_of_groups(const Pattern<I>& a, i64 groups, const Rows& rows_of, con
 constexpr i64 least_rows_of_a_chunk = 3;
 
 // Runs of rows.
-template <class I> struct Blocks {
+template <class I> struct RowBlocks {
     Array<I> of_row, start;
 
     i64 count() const { return i64(start.size()) - 1; }
@@ -52,10 +52,10 @@ template <class I> struct Blocks {
 
 // joins(i) tells whether row i continues the block of row i - 1. Each chunk numbers its blocks from 0; then the
 // chunks are joined at their seams.
-template <class I, class Joins> Blocks<I> find_blocks(i64 n, i64 chunks, const Joins& joins)
+template <class I, class Joins> RowBlocks<I> find_blocks(i64 n, i64 chunks, const Joins& joins)
 {
     chunks = std::max<i64>(std::min(chunks, n / least_rows_of_a_chunk), 1);
-    Blocks<I> blocks{Array<I>(n), {}};
+    RowBlocks<I> blocks{Array<I>(n), {}};
     Array<I>& of_row = blocks.of_row;
     run_parallel(chunks, [&](i64 chunk) {
         const Slice rows = slice_even(n, chunks, chunk);
@@ -74,12 +74,12 @@ template <class I, class Joins> Blocks<I> find_blocks(i64 n, i64 chunks, const J
 
 // Blocks of neighbouring rows of the handle's graph that are alike to -iparm[VOK_PDS_BLOCKS] per cent. Marked rows stay
 // alone.
-template <class I> Blocks<I> blocks_of_alike_rows(const Handle<I>& handle);
+template <class I> RowBlocks<I> blocks_of_alike_rows(const Analysis<I>& handle);
 
 // Replaces the handle's graph of rows by one of blocks. Without memory it throws, and the handle stays as it was.
-template <class I> void group_rows(Handle<I>& handle, Blocks<I> blocks);
+template <class I> void group_rows(Analysis<I>& handle, RowBlocks<I> blocks);
 
 // Makes the rows single again, if they were grouped. The handle then has no graph.
-template <class I> void ungroup_rows(Handle<I>& handle);
+template <class I> void ungroup_rows(Analysis<I>& handle);
 
 }  // namespace vok::solver

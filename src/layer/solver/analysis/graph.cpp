@@ -23,7 +23,7 @@ template <class I> bool is_symmetric(const Pattern<I>& a)
     return true;
 }
 
-template <class I> void create_graph(Handle<I>& h, const Pattern<I>& transposed)
+template <class I> void create_graph(Analysis<I>& h, const Pattern<I>& transposed)
 {
     const Pattern<I> a{h.n, h.ia, h.ja};
     const auto for_neighbours = [&](i64 i, const auto& visit) {
@@ -44,7 +44,7 @@ template void symmetric_pattern(const Pattern<i32>&, Array<i32>&, Array<i32>&);
 template void symmetric_pattern(const Pattern<i64>&, Array<i64>&, Array<i64>&);
 template bool is_symmetric(const Pattern<i32>&);
 template bool is_symmetric(const Pattern<i64>&);
-template void create_graph(Handle<i32>&, const Pattern<i32>&);
-template void create_graph(Handle<i64>&, const Pattern<i64>&);
+template void create_graph(Analysis<i32>&, const Pattern<i32>&);
+template void create_graph(Analysis<i64>&, const Pattern<i64>&);
 
 }  // namespace vok::solver

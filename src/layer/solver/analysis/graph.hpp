@@ -1,8 +1,8 @@
 // The pattern of A + A^T, on which the analysis finds its order and its scaling.
 #pragma once
 
-#include "core/solver/handle.hpp"
 #include "core/solver/pattern.hpp"
+#include "core/solver/problem.hpp"
 #include "layer/solver/analysis/slices.hpp"
 
 namespace vok::solver {
@@ -33,6 +33,6 @@ template <class I> void symmetric_pattern(const Pattern<I>& a, Array<I>& start, 
 template <class I> bool is_symmetric(const Pattern<I>& a);
 
 // Makes the handle's graph out of its pattern and the transposed one.
-template <class I> void create_graph(Handle<I>& handle, const Pattern<I>& transposed);
+template <class I> void create_graph(Analysis<I>& handle, const Pattern<I>& transposed);
 
 }  // namespace vok::solver

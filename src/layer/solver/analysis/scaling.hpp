@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "core/solver/analysis/matching.hpp"
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "layer/solver/analysis/slices.hpp"
 
 namespace vok::solver {
@@ -71,7 +71,7 @@ template <class I> void undo_units(const Costs<I>& a, const Array<I>& match, dou
     if (centre(evened, false) <= highest && count_weak_pivots(a, evened, match) < weak) e = std::move(evened);
 }
 
-// The factors as Solver::scaling has them: n for the columns, then n for the rows. Powers of two change no digit.
+// The factors as Problem::scaling has them: n for the columns, then n for the rows. Powers of two change no digit.
 template <class R> Array<R> scaling_of(const Exponents& e)
 {
     const i64 n = std::ssize(e.row);

@@ -27,7 +27,7 @@ constexpr i64 most_leaves = 32;
 
 template <class I> class StructureBuilder {
 public:
-    StructureBuilder(Handle<I>& handle, const StructureOptions& options)
+    StructureBuilder(Analysis<I>& handle, const StructureOptions& options)
         : h_(handle), to_(handle.symbolic), options_(options)
     {
     }
@@ -297,7 +297,7 @@ private:
         }
     }
 
-    Handle<I>& h_;
+    Analysis<I>& h_;
     Symbolic<I>& to_;
     const StructureOptions& options_;
 
@@ -310,12 +310,12 @@ private:
 
 }  // namespace
 
-template <class I> void build_structure(Handle<I>& handle, const StructureOptions& options)
+template <class I> void build_structure(Analysis<I>& handle, const StructureOptions& options)
 {
     StructureBuilder<I>(handle, options).build();
 }
 
-template void build_structure(Handle<i32>&, const StructureOptions&);
-template void build_structure(Handle<i64>&, const StructureOptions&);
+template void build_structure(Analysis<i32>&, const StructureOptions&);
+template void build_structure(Analysis<i64>&, const StructureOptions&);
 
 }  // namespace vok::solver

@@ -1,7 +1,7 @@
 // From an ordered graph to the structure of its factor, in the analysis of either solver.
 #pragma once
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 
 namespace vok::solver {
 
@@ -16,6 +16,6 @@ struct StructureOptions {
 
 // Makes handle.symbolic, but for its links, schedule and entry maps, out of the handle's graph and order. The order is
 // changed to that of the factor's nodes, which has the same fill.
-template <class I> void build_structure(Handle<I>& handle, const StructureOptions& options);
+template <class I> void build_structure(Analysis<I>& handle, const StructureOptions& options);
 
 }  // namespace vok::solver

@@ -10,15 +10,15 @@ namespace {
 constexpr i64 moved_rows = 16384;
 
 // The slot's factor with the most room that the plan allows, but without buffers yet.
-template <class T, class I> StoredFactor<T, I> stored_factor(Solver<T, I>& solver)
+template <class T, class I> StoredFactor<T, I> stored_factor(Problem<T, I>& problem)
 {
-    FactorSlot<T, I>& slot = solver.slot();
-    const i64 values = solver.disk.resident + solver.disk.window;
+    FactorSlot<T, I>& slot = problem.slot();
+    const i64 values = problem.disk.resident + problem.disk.window;
     return {&slot.store,
-            solver.factor(),
+            problem.factor(),
             nullptr,
-            {0, values, solver.kind().has_upper() ? values : 0},
-            solver.kind().has_d() ? slot.diagonal.data() : nullptr};
+            {0, values, problem.kind().has_upper() ? values : 0},
+            problem.kind().has_d() ? slot.diagonal.data() : nullptr};
 }
 
 // Gives a stored factor its buffers, for as long as the result lives.
@@ -36,9 +36,9 @@ template <class T, class I> class SlotFactorization : public DiskFactorization<T
     using DiskFactorization<T, I>::stored_, DiskFactorization<T, I>::buffers_;
 
 public:
-    SlotFactorization(const Solver<T, I>& solver, const StoredFactor<T, I>& stored, Pass pass, Progress& progress)
-        : DiskFactorization<T, I>(stored, incoming(solver.symbolic.links()), solver.small_pivots),
-          solver_(solver),
+    SlotFactorization(const Problem<T, I>& problem, const StoredFactor<T, I>& stored, Pass pass, Progress& progress)
+        : DiskFactorization<T, I>(stored, incoming(problem.symbolic.links()), problem.small_pivots),
+          problem_(problem),
           pass_(pass),
           progress_(progress)
     {
@@ -51,8 +51,8 @@ public:
 
     void in_runs()
     {
-        const i64 count = solver_.symbolic.supernodes, trailing = std::min(pass_.trailing, count);
-        const Room room{0, solver_.disk.resident, solver_.disk.resident};
+        const i64 count = problem_.symbolic.supernodes, trailing = std::min(pass_.trailing, count);
+        const Room room{0, problem_.disk.resident, problem_.disk.resident};
         const Range made = pass_.second ? Range{trailing, count} : Range{0, trailing};
         for (const Range& run : stored_.runs(made, room)) step(run, true, {made.first, run.first});
         if (pass_.second) return;
@@ -79,7 +79,7 @@ private:
         if (pass_.second)
             buffers_.read({s, s + 1});
         else
-            step.assemble(solver_.symbolic.entry_maps(), solver_.entries);
+            step.assemble(problem_.symbolic.entry_maps(), problem_.entries);
     }
 
     void written(Range run, i64 runner) override
@@ -89,28 +89,28 @@ private:
         if (!progress_.advance(work, runner)) throw Outcome{Outcome::stopped};
     }
 
-    const Solver<T, I>& solver_;
+    const Problem<T, I>& problem_;
     const Pass pass_;
     Progress& progress_;
 };
 
 }  // namespace
 
-template <class T, class I> Outcome factor_on_disk(Solver<T, I>& solver, Pass pass, Progress& progress)
+template <class T, class I> Outcome factor_on_disk(Problem<T, I>& problem, Pass pass, Progress& progress)
 {
-    FactorSlot<T, I>& slot = solver.slot();
+    FactorSlot<T, I>& slot = problem.slot();
     slot.store.create(Stream::lower);
-    if (solver.kind().has_upper()) slot.store.create(Stream::upper);
-    if (solver.kind().has_d() && slot.diagonal.empty())
-        solver.memory.obtain(slot.diagonal, 2 * solver.symbolic.order());
+    if (problem.kind().has_upper()) slot.store.create(Stream::upper);
+    if (problem.kind().has_d() && slot.diagonal.empty())
+        problem.memory.obtain(slot.diagonal, 2 * problem.symbolic.order());
 
-    StoredFactor<T, I> stored = stored_factor(solver);
+    StoredFactor<T, I> stored = stored_factor(problem);
     const Array<T> buffers = lend_buffers(stored, stored.capacity);
-    SlotFactorization<T, I> factorization(solver, stored, pass, progress);
+    SlotFactorization<T, I> factorization(problem, stored, pass, progress);
     Outcome outcome;
     try {
-        if (solver.disk.branches)
-            factorization.in_branches(*solver.disk.branches);
+        if (problem.disk.branches)
+            factorization.in_branches(*problem.disk.branches);
         else
             factorization.in_runs();
     } catch (const Outcome& failure) {
@@ -121,9 +121,9 @@ template <class T, class I> Outcome factor_on_disk(Solver<T, I>& solver, Pass pa
 }
 
 template <class T, class I>
-void for_panels_on_disk(Solver<T, I>& solver, Range range, FunctionRef<void(i64, const Panel<T, I>&)> visit)
+void for_panels_on_disk(Problem<T, I>& problem, Range range, FunctionRef<void(i64, const Panel<T, I>&)> visit)
 {
-    StoredFactor<T, I> stored = stored_factor(solver);
+    StoredFactor<T, I> stored = stored_factor(problem);
     const Array<T> values = lend_buffers(stored, stored.largest());
     PanelBuffers<T, I> buffers(stored);
     for (const Range& run : stored.runs(range, stored.capacity)) {
@@ -134,22 +134,23 @@ void for_panels_on_disk(Solver<T, I>& solver, Range range, FunctionRef<void(i64,
 }
 
 template <class T, class I>
-void solve_on_disk(Solver<T, I>& solver, const Plan& plan, const Ends<T, I>& ends, Vectors<const T> b, Vectors<T> x)
+void solve_on_disk(Problem<T, I>& problem, const Plan& plan, const RowMaps<T, I>& maps, Vectors<const T> b,
+                   Vectors<T> x)
 {
-    StoredFactor<T, I> stored = stored_factor(solver);
+    StoredFactor<T, I> stored = stored_factor(problem);
     const Array<T> buffers = lend_buffers(stored, room_for_solves(stored));
-    const i64 order = solver.symbolic.order(), slices = ceil_div(order, moved_rows);
+    const i64 order = problem.symbolic.order(), slices = ceil_div(order, moved_rows);
     Array<T> values(order * x.columns);
     const Vectors<T> work{values.data(), x.columns, order};
-    run_parallel(slices, [&](i64 slice) { gather(ends.in, slice_even(order, slices, slice), b, work); });
+    run_parallel(slices, [&](i64 slice) { gather(maps.in, slice_even(order, slices, slice), b, work); });
     solve_from_disk(stored, plan, work);
-    run_parallel(slices, [&](i64 slice) { scatter(ends.out, slice_even(order, slices, slice), work, x); });
+    run_parallel(slices, [&](i64 slice) { scatter(maps.out, slice_even(order, slices, slice), work, x); });
 }
 
-#define VOK_INSTANCE(T, I)                                                                              \
-    template Outcome factor_on_disk(Solver<T, I>&, Pass, Progress&);                                    \
-    template void for_panels_on_disk(Solver<T, I>&, Range, FunctionRef<void(i64, const Panel<T, I>&)>); \
-    template void solve_on_disk(Solver<T, I>&, const Plan&, const Ends<T, I>&, Vectors<const T>, Vectors<T>);
+#define VOK_INSTANCE(T, I)                                                                               \
+    template Outcome factor_on_disk(Problem<T, I>&, Pass, Progress&);                                    \
+    template void for_panels_on_disk(Problem<T, I>&, Range, FunctionRef<void(i64, const Panel<T, I>&)>); \
+    template void solve_on_disk(Problem<T, I>&, const Plan&, const RowMaps<T, I>&, Vectors<const T>, Vectors<T>);
 VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

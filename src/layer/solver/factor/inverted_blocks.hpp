@@ -18,22 +18,22 @@ template <class T, class I> void invert_block(Kind kind, const Panel<T, I>& pane
 }
 
 // Those of the supernodes before `end`. All have their places.
-template <class T, class I> void invert_diagonal_blocks(Solver<T, I>& solver, i64 end)
+template <class T, class I> void invert_diagonal_blocks(Problem<T, I>& problem, i64 end)
 {
-    const Factor<T, I> factor = solver.factor();
+    const Factor<T, I> factor = problem.factor();
     const Structure<I>& structure = factor.structure;
-    FactorSlot<T, I>& slot = solver.slot();
+    FactorSlot<T, I>& slot = problem.slot();
     Array<i64>& start = slot.inverse_start;
-    if (start.empty()) solver.memory.obtain(start, structure.supernodes + 1);
+    if (start.empty()) problem.memory.obtain(start, structure.supernodes + 1);
     start[0] = 0;
     for (i64 s = 0; s < structure.supernodes; ++s)
         start[s + 1] = start[s] + structure.shape(s).width * structure.shape(s).width;
-    if (slot.inverses.empty()) solver.memory.obtain(slot.inverses, start.back());
+    if (slot.inverses.empty()) problem.memory.obtain(slot.inverses, start.back());
 
     const auto invert = [&](i64 s, const Panel<T, I>& panel) {
         invert_block(factor.kind, panel, slot.inverses.data() + start[s]);
     };
-    if (solver.on_disk()) return for_panels_on_disk<T, I>(solver, {0, end}, invert);
+    if (problem.on_disk()) return for_panels_on_disk<T, I>(problem, {0, end}, invert);
     run_parallel(end, [&](i64 s) { invert(s, factor.panel(s)); });
 }
 

@@ -13,22 +13,22 @@ namespace vok::solver {
 template <class T, class I> class SchurComplement {
 public:
     // Starts at supernode `first`, and ends with the factor.
-    SchurComplement(Solver<T, I>& solver, i64 first)
-        : solver_(solver),
-          factor_(solver.factor()),
+    SchurComplement(Problem<T, I>& problem, i64 first)
+        : problem_(problem),
+          factor_(problem.factor()),
           supernodes_{first, factor_.structure.supernodes},
           origin_(factor_.structure.shape(first).first),
           order_(factor_.structure.order() - origin_)
     {
     }
 
-    // To solver.compressed_schur or to `schur`, as iparm says; null is nowhere. False if a value isn't finite: nobody
+    // To problem.compressed_schur or to `schur`, as iparm says; null is nowhere. False if a value isn't finite: nobody
     // has divided by them yet, so no pivot has told.
     bool hand_over(T* schur) const
     {
-        if (solver_.keeps_schur_rows()) {
-            write_rows(solver_.compressed_schur);
-            return are_finite<T>(solver_.compressed_schur.values);
+        if (problem_.keeps_schur_rows()) {
+            write_rows(problem_.compressed_schur);
+            return are_finite<T>(problem_.compressed_schur.values);
         }
         if (!schur) return true;
         write_dense(schur);
@@ -42,7 +42,7 @@ public:
 private:
     void write_dense(T* schur) const
     {
-        if (solver_.on_disk()) {
+        if (problem_.on_disk()) {
             std::fill_n(schur, order_ * order_, T(0));
             for_panels([&](i64 s, const Panel<T, I>& panel) {
                 copy_to_dense_schur(factor_.kind, factor_.structure, factor_.structure.list(s), panel, origin_, schur);
@@ -50,7 +50,7 @@ private:
         } else {
             export_dense_schur(factor_, supernodes_.first, schur);
         }
-        if (!solver_.scaling_in_use()) return;
+        if (!problem_.scaling_in_use()) return;
         for_items(order_, order_ * order_, [&](i64 i) {
             for (i64 j = 0; j < order_; ++j) schur[i * order_ + j] = unscaled(schur[i * order_ + j], i, j);
         });
@@ -66,7 +66,7 @@ private:
         rows.values.resize(next.back());
         for_values([&](i64 i, i64 j, T value) {
             rows.column[next[i]] = I(j);
-            rows.values[next[i]++] = solver_.scaling_in_use() ? unscaled(value, i, j) : value;
+            rows.values[next[i]++] = problem_.scaling_in_use() ? unscaled(value, i, j) : value;
         });
     }
 
@@ -79,20 +79,20 @@ private:
 
     void for_panels(FunctionRef<void(i64, const Panel<T, I>&)> visit) const
     {
-        if (solver_.on_disk()) return for_panels_on_disk(solver_, supernodes_, visit);
+        if (problem_.on_disk()) return for_panels_on_disk(problem_, supernodes_, visit);
         for (i64 s = supernodes_.first; s < supernodes_.end; ++s) visit(s, factor_.panel(s));
     }
 
     T unscaled(T value, i64 i, i64 j) const
     {
-        const I* const marked = solver_.symbolic.perm.data() + origin_;
-        const Real<T>* const scaling = solver_.scaling_in_use();
-        const Real<T> row = scaling[solver_.symbolic.order() + marked[i]], column = scaling[marked[j]];
+        const I* const marked = problem_.symbolic.perm.data() + origin_;
+        const Real<T>* const scaling = problem_.scaling_in_use();
+        const Real<T> row = scaling[problem_.symbolic.order() + marked[i]], column = scaling[marked[j]];
         // Their product may leave the range of numbers where the result doesn't.
         return std::isnormal(row * column) ? value / (row * column) : value / row / column;
     }
 
-    Solver<T, I>& solver_;
+    Problem<T, I>& problem_;
     const Factor<T, I> factor_;
     const Range supernodes_;
     const i64 origin_;  // its first row in the factor

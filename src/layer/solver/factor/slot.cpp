@@ -10,12 +10,12 @@ namespace vok::solver {
 namespace {
 
 // Scales the values for a factorization, if there is a scaling, and returns the largest of them.
-template <class T, class I> Real<T> scale_values(Solver<T, I>& solver, const Array<T>& values)
+template <class T, class I> Real<T> scale_values(Problem<T, I>& problem, const Array<T>& values)
 {
-    const Real<T>* const scaling = solver.scaling_in_use();
-    Array<T>& scaled = solver.scaled_values;
-    const Pattern<I> a = pattern_of(solver.start, solver.column);
-    const i64 size = solver.symbolic.block * solver.symbolic.block;
+    const Real<T>* const scaling = problem.scaling_in_use();
+    Array<T>& scaled = problem.scaled_values;
+    const Pattern<I> a = pattern_of(problem.start, problem.column);
+    const i64 size = problem.symbolic.block * problem.symbolic.block;
     if (scaling) scaled.resize(values.size());
     std::atomic<Real<T>> largest = 0;
     for_slices(a.n, i64(values.size()), [&](i64 first, i64 end) {
@@ -42,13 +42,13 @@ struct Fitness {
 };
 
 template <class T, class I>
-Fitness examine(const Solver<T, I>& solver, const Array<T>& values, const Array<T>& scaled, Real<T> largest)
+Fitness examine(const Problem<T, I>& problem, const Array<T>& values, const Array<T>& scaled, Real<T> largest)
 {
     constexpr Real<T> most = most_uneven<Real<T>>, least = 1 / most;
     const Real<T> least_pivot = std::exp2(Real<T>(-highest_cost_of_a_pivot));
     if (!(largest <= most)) return {false};
-    const Pattern<I> a = pattern_of(solver.start, solver.column);
-    const i64 columns = solver.unsym ? a.n : 0;  // a triangle's rows are its columns
+    const Pattern<I> a = pattern_of(problem.start, problem.column);
+    const i64 columns = problem.unsym ? a.n : 0;  // a triangle's rows are its columns
     enum : char { has_small = 1, has_large = 2 };
     Array<char> found(columns + a.n, 0);
     const auto note = [&](i64 line, char size) {
@@ -62,7 +62,7 @@ Fitness examine(const Solver<T, I>& solver, const Array<T>& values, const Array<
             for (i64 p = a.first(i); p < a.first(i + 1); ++p) {
                 const I j = a.column[p];
                 const Real<T> own = magnitude(scaled[p]);
-                if (!solver.match.empty() && solver.match[j] == i) weak += own < least_pivot;
+                if (!problem.match.empty() && problem.match[j] == i) weak += own < least_pivot;
                 if (values[p] == T(0)) continue;  // a scaled value may be 0 because it underflows
                 const char size = own >= least ? has_large : has_small;
                 note(j, size);
@@ -74,26 +74,26 @@ Fitness examine(const Solver<T, I>& solver, const Array<T>& values, const Array<
 }
 
 // A scaling for the values alone: the matching may have been made for others.
-template <class T, class I> Array<Real<T>> even_out(const Solver<T, I>& solver, const Array<T>& values)
+template <class T, class I> Array<Real<T>> even_out(const Problem<T, I>& problem, const Array<T>& values)
 {
-    if (!solver.unsym) return scaling_of_triangle(solver, values);
+    if (!problem.unsym) return scaling_of_triangle(problem, values);
     const Array<double> cost = costs_of(values.data(), std::ssize(values));
-    const Costs<I> costs{pattern_of(solver.start, solver.column), cost.data()};
+    const Costs<I> costs{pattern_of(problem.start, problem.column), cost.data()};
     Exponents e = equilibrate(costs);
     centre(e, false);
-    undo_units(costs, solver.match, largest_exponent<Real<T>>, e);
+    undo_units(costs, problem.match, largest_exponent<Real<T>>, e);
     return scaling_of<Real<T>>(e);
 }
 
 // The arrays of an earlier factorization are used again.
-template <class T, class I> void size_factor(Solver<T, I>& solver, FactorSlot<T, I>& slot)
+template <class T, class I> void size_factor(Problem<T, I>& problem, FactorSlot<T, I>& slot)
 {
-    const Structure<I> structure = solver.symbolic.structure();
-    const Kind kind = solver.kind();
+    const Structure<I> structure = problem.symbolic.structure();
+    const Kind kind = problem.kind();
     const auto provide = [&](auto& array, i64 count) {
-        if (i64(array.size()) != count) solver.memory.obtain(array, count);
+        if (i64(array.size()) != count) problem.memory.obtain(array, count);
     };
-    if (!solver.on_disk()) {
+    if (!problem.on_disk()) {
         provide(slot.l_val, structure.l_size());
         provide(slot.u_val, structure.u_size());
     }
@@ -103,44 +103,44 @@ template <class T, class I> void size_factor(Solver<T, I>& solver, FactorSlot<T,
 
 }  // namespace
 
-template <class T, class I> Loaded<T> load_slot(Solver<T, I>& solver, i64 number, Array<T> values)
+template <class T, class I> Loaded<T> load_slot(Problem<T, I>& problem, i64 number, Array<T> values)
 {
-    if (std::ssize(solver.slots) < number) solver.slots.resize(number);
-    solver.slot_in_use = number - 1;
-    FactorSlot<T, I>& slot = solver.slot();
-    slot.valid = slot.loaded = slot.values_unsaved = false;
-    solver.slot_of_entries = -1;
+    if (std::ssize(problem.slots) < number) problem.slots.resize(number);
+    problem.slot_in_use = number - 1;
+    FactorSlot<T, I>& slot = problem.slot();
+    slot.valid = slot.holds_matrix = slot.values_unsaved = false;
+    problem.slot_of_entries = -1;
     slot.values = std::move(values);
-    solver.memory.add(-std::exchange(slot.pivoting, {}).bytes());
-    if (!solver.partners) size_factor(solver, slot);
+    problem.memory.add(-std::exchange(slot.pivoting, {}).bytes());
+    if (!problem.partners) size_factor(problem, slot);
 
     // The scaling of the analysis serves most values, then that of the values before these.
-    Array<T>& scaled = solver.scaled_values;
+    Array<T>& scaled = problem.scaled_values;
     Array<Real<T>> earlier = std::exchange(slot.scaling, {});
-    Loaded<T> loaded{scale_values(solver, slot.values), !earlier.empty()};
+    Loaded<T> loaded{scale_values(problem, slot.values), !earlier.empty()};
     const auto serves = [&](i64 most_weak_pivots) {
-        if (!solver.scaling_in_use()) return true;
-        const Fitness fitness = examine(solver, slot.values, scaled, loaded.largest);
+        if (!problem.scaling_in_use()) return true;
+        const Fitness fitness = examine(problem, slot.values, scaled, loaded.largest);
         return fitness.is_even && fitness.weak_pivots <= most_weak_pivots;
     };
     if (!serves(0)) {
         if (!earlier.empty()) {
             slot.scaling = std::move(earlier);
-            loaded = {scale_values(solver, slot.values), false};
+            loaded = {scale_values(problem, slot.values), false};
         }
         // Some pivots stay weak under any scaling.
         if (slot.scaling.empty() || !serves(2 * slot.weak_pivots)) {
-            slot.scaling = even_out(solver, slot.values);
-            loaded = {scale_values(solver, slot.values), true};
-            slot.weak_pivots = examine(solver, slot.values, scaled, loaded.largest).weak_pivots;
+            slot.scaling = even_out(problem, slot.values);
+            loaded = {scale_values(problem, slot.values), true};
+            slot.weak_pivots = examine(problem, slot.values, scaled, loaded.largest).weak_pivots;
         }
     }
-    solver.entries = {solver.scaling_in_use() ? scaled.data() : slot.values.data()};
-    solver.slot_of_entries = solver.slot_in_use;
+    problem.entries = {problem.scaling_in_use() ? scaled.data() : slot.values.data()};
+    problem.slot_of_entries = problem.slot_in_use;
     return loaded;
 }
 
-#define VOK_INSTANCE(T, I) template Loaded<T> load_slot(Solver<T, I>&, i64, Array<T>);
+#define VOK_INSTANCE(T, I) template Loaded<T> load_slot(Problem<T, I>&, i64, Array<T>);
 VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -1,7 +1,7 @@
 // Gets one of a pattern's factors ready to be computed: the first thing that happens to new values.
 #pragma once
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 
 namespace vok::solver {
 
@@ -10,12 +10,12 @@ template <class T> struct Loaded {
     bool rescaled;    // the factor that was there before has another scaling
 };
 
-// Makes factor `number`, from 1, the slot in use, with these values of the matrix in the places of solver.column and
-// with room for its panels. solver.entries becomes the scaled values.
+// Makes factor `number`, from 1, the slot in use, with these values of the matrix in the places of problem.column and
+// with room for its panels. problem.entries becomes the scaled values.
 //
 // The scaling of the analysis serves for as long as it brings the largest entry of each row and column near 1, and
 // keeps the matched pivots large. Other values get one of their own, which the slot keeps for as long as it serves in
 // its turn: so a factor of which a few rows change has its scaling in common with a new one.
-template <class T, class I> Loaded<T> load_slot(Solver<T, I>& solver, i64 number, Array<T> values);
+template <class T, class I> Loaded<T> load_slot(Problem<T, I>& problem, i64 number, Array<T> values);
 
 }  // namespace vok::solver

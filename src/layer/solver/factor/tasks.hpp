@@ -14,7 +14,7 @@ template <class T, class I> struct Factorization {
     Factor<T, I> factor;
     Links<I> links;
     EntryMaps<I> maps;  // without them, the panels hold the entries of A already
-    Entries<T, I> entries;
+    MatrixValues<T, I> entries;
     SmallPivots<Real<T>> small_pivots;
 
     // If set, both receive order() values in the factor's order: the diagonal of A, and that of the factor.
@@ -47,7 +47,7 @@ bool factor_supernode(const Factorization<T, I>& job, Pass pass, i64 s, Supernod
     if (job.maps.l_start && !pass.second) {
         step.assemble(job.maps, job.entries);
         if (job.matrix_diagonal)
-            step.copy_matrix_diagonal(lower_records(job.maps), job.entries, job.matrix_diagonal + shape.first);
+            step.copy_matrix_diagonal(lower_places(job.maps), job.entries, job.matrix_diagonal + shape.first);
     }
     for (i64 slot = job.links.start[s], end = job.links.end(s); slot < end; ++slot) {
         const i64 k = job.links.source[slot] - 1, nodes = job.links.rows[slot];

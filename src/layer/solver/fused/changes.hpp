@@ -8,11 +8,11 @@
 namespace vok::solver {
 
 // The supernode in whose panels entry (row, column) of the solver's matrix lies.
-template <class T, class I> i64 supernode_of_entry(const Solver<T, I>& solver, i64 row, i64 column)
+template <class T, class I> i64 supernode_of_entry(const Problem<T, I>& problem, i64 row, i64 column)
 {
-    const Symbolic<I>& symbolic = solver.symbolic;
+    const Symbolic<I>& symbolic = problem.symbolic;
     const Structure<I> structure = symbolic.structure();
-    if (!solver.inverse_match.empty()) row = solver.inverse_match[row];
+    if (!problem.inverse_match.empty()) row = problem.inverse_match[row];
     const i64 first = std::min(symbolic.iperm[row * symbolic.block], symbolic.iperm[column * symbolic.block]);
     const auto ends_before = [&](i64 s) { return structure.row_of(structure.first_node(s + 1)) <= first; };
     return *std::ranges::partition_point(std::views::iota(i64(0), structure.supernodes), ends_before);
@@ -21,15 +21,15 @@ template <class T, class I> i64 supernode_of_entry(const Solver<T, I>& solver, i
 // Copies the listed rows of `values` over those that the slot has saved, and clears kept[s] for the supernodes in
 // which one of them differs.
 template <class T, class I>
-void take_changed_rows(const Solver<T, I>& solver, ChangedRows<I> changed, const Array<T>& values, Array<T>& saved,
+void take_changed_rows(const Problem<T, I>& problem, ChangedRows<I> changed, const Array<T>& values, Array<T>& saved,
                        Array<I>& kept)
 {
-    const i64 size = solver.symbolic.block * solver.symbolic.block;
+    const i64 size = problem.symbolic.block * problem.symbolic.block;
     for (i64 k = 0; k < changed.count(); ++k)
-        for (i64 row = changed[k], entry = solver.start[row]; entry < solver.start[row + 1]; ++entry) {
+        for (i64 row = changed[k], entry = problem.start[row]; entry < problem.start[row + 1]; ++entry) {
             if (std::equal(&values[entry * size], &values[entry * size] + size, &saved[entry * size])) continue;
             std::copy_n(&values[entry * size], size, &saved[entry * size]);
-            kept[supernode_of_entry(solver, row, solver.column[entry])] = 0;
+            kept[supernode_of_entry(problem, row, problem.column[entry])] = 0;
         }
 }
 

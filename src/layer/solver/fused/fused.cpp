@@ -28,16 +28,16 @@ i64 threads_for_order(i64 n)
 // Factors the supernodes that aren't done.
 template <class T, class I> class TreeFactorization {
 public:
-    TreeFactorization(Solver<T, I>& solver, const Tree<I>& tree, i64 threads, Array<I> done)
-        : schedule_(solver.symbolic.schedule),
-          job_{solver.factor(), solver.symbolic.links(), solver.symbolic.entry_maps(), solver.entries,
-               solver.small_pivots},
+    TreeFactorization(Problem<T, I>& problem, const Tree<I>& tree, i64 threads, Array<I> done)
+        : schedule_(problem.symbolic.schedule),
+          job_{problem.factor(), problem.symbolic.links(), problem.symbolic.entry_maps(), problem.entries,
+               problem.small_pivots},
           tree_(tree),
           threads_(threads),
           done_(std::move(done)),
           progress_(work_in({0, tree.supernodes}))
     {
-        job_.counts = solver.slot().counts_of.data();
+        job_.counts = problem.slot().counts_of.data();
     }
 
     // A single range on several threads is handed out like the top of a tree.
@@ -120,32 +120,32 @@ private:
 
 template <class T, class I> class Fused {
 public:
-    Fused(Solver<T, I>& solver, const FusedCall<T, I>& call, FusedResult& result)
-        : solver_(solver),
+    Fused(Problem<T, I>& problem, const FusedCall<T, I>& call, FusedResult& result)
+        : problem_(problem),
           call_(call),
           result_(result),
-          symbolic_(solver.symbolic),
+          symbolic_(problem.symbolic),
           n_(symbolic_.order()),
           threads_(threads_for_order(n_)),
           tree_(call.one_level ? Tree<I>::one_leaf(symbolic_.supernodes)
                                : Tree<I>{symbolic_.tree(), symbolic_.supernodes}),
-          plan_(Plan::whole(solver.kind(), call.operation, step::all, symbolic_.supernodes))
+          plan_(Plan::whole(problem.kind(), call.operation, step::all, symbolic_.supernodes))
     {
     }
 
     i32 run()
     {
-        solver_.operations = 0;
+        problem_.operations = 0;
         if (!call_.values) {
-            if (!can_solve(solver_, call_.number)) return status::bad_argument;
-            solver_.slot_in_use = call_.number - 1;
+            if (!can_solve(problem_, call_.number)) return status::bad_argument;
+            problem_.slot_in_use = call_.number - 1;
             return solve();
         }
         Array<I> kept = take_values();
-        solver_.operations = operations_for(solver_.factor(), symbolic_.links(), kept);
-        if (solver_.on_disk()) return factor_on_disk() ? solve() : result_.status;
+        problem_.operations = operations_for(problem_.factor(), symbolic_.links(), kept);
+        if (problem_.on_disk()) return factor_on_disk() ? solve() : result_.status;
 
-        TreeFactorization<T, I> factorization(solver_, tree_, threads_, std::move(kept));
+        TreeFactorization<T, I> factorization(problem_, tree_, threads_, std::move(kept));
         if (call_.columns == 1 && factorization.has_leaves()) return factor_and_sweep(factorization);
         return finish(factorization.run(nullptr)) ? solve() : result_.status;
     }
@@ -154,23 +154,23 @@ private:
     // Returns 1 for each supernode that stays as it is. A factor on disk is computed whole.
     Array<I> take_values()
     {
-        const bool keeps = call_.changed.list && solver_.has_factor(call_.number) && !solver_.on_disk() &&
-                           !solver_.slots[call_.number - 1].values_unsaved;
+        const bool keeps = call_.changed.list && problem_.has_factor(call_.number) && !problem_.on_disk() &&
+                           !problem_.slots[call_.number - 1].values_unsaved;
         // The old factor must not pass for the new one, whatever fails from here on.
-        if (solver_.has_factor(call_.number)) solver_.slots[call_.number - 1].valid = false;
+        if (problem_.has_factor(call_.number)) problem_.slots[call_.number - 1].valid = false;
         Array<I> kept(symbolic_.supernodes, I(keeps));
         if (keeps) {
-            Array<T>& saved = solver_.slots[call_.number - 1].values;
-            take_changed_rows(solver_, call_.changed, *call_.values, saved, kept);
+            Array<T>& saved = problem_.slots[call_.number - 1].values;
+            take_changed_rows(problem_, call_.changed, *call_.values, saved, kept);
             call_.values->swap(saved);
         }
-        const Loaded<T> loaded = load_slot(solver_, call_.number, std::move(*call_.values));
-        const SmallPivots<Real<T>> small = solver_.small_pivots =
-            call_.small_pivots.value_or(small_pivots_of(loaded.largest, solver_.iparm[VOK_PDS_SMALL_PIVOTS]));
-        FactorSlot<T, I>& slot = solver_.slot();
+        const Loaded<T> loaded = load_slot(problem_, call_.number, std::move(*call_.values));
+        const SmallPivots<Real<T>> small = problem_.small_pivots =
+            call_.small_pivots.value_or(small_pivots_of(loaded.largest, problem_.iparm[VOK_PDS_SMALL_PIVOTS]));
+        FactorSlot<T, I>& slot = problem_.slot();
         if (loaded.rescaled) kept.assign(symbolic_.supernodes, 0);
-        if (keeps && small != slot.small_pivots && solver_.kind().method != Method::cholesky)
-            drop_small_pivots(solver_.factor(), slot.counts_of, std::max(small.threshold, slot.small_pivots.threshold),
+        if (keeps && small != slot.small_pivots && problem_.kind().method != Method::cholesky)
+            drop_small_pivots(problem_.factor(), slot.counts_of, std::max(small.threshold, slot.small_pivots.threshold),
                               kept);
         drop_targets(symbolic_.links(), kept);
         slot.small_pivots = small;
@@ -180,7 +180,7 @@ private:
 
     bool finish(const Outcome& outcome)
     {
-        FactorSlot<T, I>& slot = solver_.slot();
+        FactorSlot<T, I>& slot = problem_.slot();
         slot.failing_row = outcome.failed_row;
         slot.valid = outcome.ok();
         slot.counts = {};
@@ -191,16 +191,16 @@ private:
 
     bool factor_on_disk()
     {
-        const i32 error = factor_phase<T, I>(solver_, nullptr);
-        result_ = {error, solver_.slot().counts.replaced, vok_serv_dsecnd()};
+        const i32 error = factor_phase<T, I>(problem_, nullptr);
+        result_ = {error, problem_.slot().counts.replaced, vok_serv_dsecnd()};
         return error == status::ok;
     }
 
     i32 solve() const
     {
         if (call_.columns < 1) return status::ok;
-        if (solver_.on_disk()) return solve_whole(solver_, call_.operation, call_.columns, call_.b, call_.x);
-        const Solve<T, I> solve{solver_.factor(), symbolic_.tallest, plan_, tree_, ends_of(solver_, plan_)};
+        if (problem_.on_disk()) return solve_whole(problem_, call_.operation, call_.columns, call_.b, call_.x);
+        const Solve<T, I> solve{problem_.factor(), symbolic_.tallest, plan_, tree_, row_maps_of(problem_, plan_)};
         solve.on_threads(threads_, {call_.b, call_.columns, n_}, {call_.x, call_.columns, n_});
         return status::ok;
     }
@@ -210,20 +210,20 @@ private:
     {
         Array<T> values(n_);
         const Vectors<T> x{values.data(), 1, n_};
-        TreeRunner<T, I> runner({solver_.factor(), plan_.transposed, x}, symbolic_.tallest, tree_, threads_);
-        const Ends<T, I> ends = ends_of(solver_, plan_);
-        gather<T, I, T>(ends.in, {0, n_}, {call_.b, 1, n_}, x);
+        TreeRunner<T, I> runner({problem_.factor(), plan_.transposed, x}, symbolic_.tallest, tree_, threads_);
+        const RowMaps<T, I> maps = row_maps_of(problem_, plan_);
+        gather<T, I, T>(maps.in, {0, n_}, {call_.b, 1, n_}, x);
         plan_.conjugate_if_needed(x, n_);
         if (!finish(factorization.run(&runner))) return result_.status;
         for (i64 level = 1; level < tree_.levels(); ++level) runner.forward_level(level, plan_.forward);
         if (!plan_.diagonal.empty()) runner.diagonal(plan_.diagonal);
         runner.backward(plan_.backward);
         plan_.conjugate_if_needed(x, n_);
-        scatter<T, I, T>(ends.out, {0, n_}, x, {call_.x, 1, n_});
+        scatter<T, I, T>(maps.out, {0, n_}, x, {call_.x, 1, n_});
         return status::ok;
     }
 
-    Solver<T, I>& solver_;
+    Problem<T, I>& problem_;
     const FusedCall<T, I>& call_;
     FusedResult& result_;
     const Symbolic<I>& symbolic_;
@@ -234,15 +234,15 @@ private:
 
 }  // namespace
 
-template <class T, class I> FusedResult factor_and_solve(Solver<T, I>& solver, const FusedCall<T, I>& call)
+template <class T, class I> FusedResult factor_and_solve(Problem<T, I>& problem, const FusedCall<T, I>& call)
 {
     FusedResult result;
-    const i32 error = status_of([&] { return Fused<T, I>(solver, call, result).run(); });
+    const i32 error = status_of([&] { return Fused<T, I>(problem, call, result).run(); });
     result.status = error;
     return result;
 }
 
-#define VOK_INSTANCE(T, I) template FusedResult factor_and_solve(Solver<T, I>&, const FusedCall<T, I>&);
+#define VOK_INSTANCE(T, I) template FusedResult factor_and_solve(Problem<T, I>&, const FusedCall<T, I>&);
 VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

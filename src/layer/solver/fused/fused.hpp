@@ -5,7 +5,7 @@
 
 #include <optional>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "core/solver/solve/plan.hpp"
 
 namespace vok::solver {
@@ -27,7 +27,7 @@ template <class I> struct ChangedRows {
 template <class T, class I> struct FusedCall {
     i64 number = 1;  // of the factor, from 1
 
-    // The matrix to factor, in the places of Solver::column, which the call takes over; null keeps the factor. With a
+    // The matrix to factor, in the places of Problem::column, which the call takes over; null keeps the factor. With a
     // list of changed rows, only the supernodes that they reach are factored again.
     Array<T>* values = nullptr;
     ChangedRows<I> changed = {};
@@ -48,6 +48,6 @@ struct FusedResult {
 };
 
 // Throws nothing. The slot's counts of pivots cover the whole factor afterwards.
-template <class T, class I> FusedResult factor_and_solve(Solver<T, I>& solver, const FusedCall<T, I>& call);
+template <class T, class I> FusedResult factor_and_solve(Problem<T, I>& problem, const FusedCall<T, I>& call);
 
 }  // namespace vok::solver

@@ -15,10 +15,10 @@ namespace vok::solver::ordering {
 // Smaller parts are finished by the thread that made them.
 constexpr i64 offered_from = 1000;
 
-template <class I> class Dissection {
+template <class I> class Dissector {
 public:
     // position[] gets a word for each vertex, and tree[] the first and last position of each node that is reached.
-    Dissection(const Graph<I>& whole, const OrderingOptions& options, I* position, I* tree)
+    Dissector(const Graph<I>& whole, const OrderingOptions& options, I* position, I* tree)
         : whole_(whole), options_(options), position_(position), tree_(tree)
     {
     }

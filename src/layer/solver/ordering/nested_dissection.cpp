@@ -69,7 +69,7 @@ template <class I> Order<I> dissected(const Graph<I>& graph, const OrderingOptio
 {
     const i64 n = graph.size(), leaves = options.leaves;
     Order<I> order{Array<I>(n), Array<I>(4 * leaves, unset)};
-    Dissection<I>(graph, options, order.position.data(), order.tree.data())
+    Dissector<I>(graph, options, order.position.data(), order.tree.data())
         .run({n, 0, options.components ? 0 : leaves, leaves});
     if (options.components && n > 0) {
         order.tree[0] = 0;
@@ -203,7 +203,7 @@ void nested_dissection(const Adjacency<S, I>& graph, const OrderingOptions& opti
 template <class I>
 void dissect_branch(const Adjacency<I, I>& graph, const OrderingOptions& options, Branch branch, I* position, I* tree)
 {
-    ordering::Dissection<I>(ordering::copied<I>(graph), options, position, tree).run(branch);
+    ordering::Dissector<I>(ordering::copied<I>(graph), options, position, tree).run(branch);
 }
 
 template void dissect_branch(const Adjacency<i32, i32>&, const OrderingOptions&, Branch, i32*, i32*);

@@ -37,7 +37,7 @@ template <class I> Array<I> lengths(const Array<I>& start)
 }
 
 // Each group is ordered as one vertex. Returns which positions are glued to the next.
-template <class I> Array<char> order_groups(Handle<I>& h, const PivotGroups<I>& groups)
+template <class I> Array<char> order_groups(Analysis<I>& h, const PivotGroups<I>& groups)
 {
     const Pattern<I> members = pattern_of(groups.start, groups.rows);
     Array<I> group_of(h.n), start, neighbours, perm;
@@ -56,7 +56,7 @@ template <class I> Array<char> order_groups(Handle<I>& h, const PivotGroups<I>& 
 }
 
 // The marked vertices and the others are ordered each for themselves. Returns the number of marked ones.
-template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_simple)
+template <class I> i64 order_marked_last(Analysis<I>& h, bool quick_if_simple)
 {
     const auto marked = [&](i64 vertex) {
         return h.row_select[h.block_start.empty() ? vertex : h.block_start[vertex]] == 1;
@@ -77,13 +77,13 @@ template <class I> i64 order_marked_last(Handle<I>& h, bool quick_if_simple)
 }
 
 // Follows the hint to group rows where it helps.
-template <class I> void group_if_narrow(Handle<I>& h)
+template <class I> void group_if_narrow(Analysis<I>& h)
 {
     auto blocks = blocks_of_alike_rows(h);
     if (std::ranges::max(lengths(blocks.start)) <= widest_block) group_rows(h, std::move(blocks));
 }
 
-template <class I> void order_and_build(Handle<I>& h, const Balance<I>& balance)
+template <class I> void order_and_build(Analysis<I>& h, const Balance<I>& balance)
 {
     const PivotGroups<I>& groups = balance.groups;
     // A dissection makes wider supernodes, in which a weak diagonal finds better pivots, and a tree with branches,
@@ -119,7 +119,7 @@ template <class I> void reserve_map(Symbolic<I>& symbolic, i64 n, i64 entries)
 }
 
 // The links are made by one thread, while the others map the entries. `a` counts rows, or fixed blocks.
-template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Array<I>& match)
+template <class I> void link_and_map(Analysis<I>& h, const Pattern<I>& a, const Array<I>& match)
 {
     Symbolic<I>& symbolic = h.symbolic;
     const Order<I> rows{symbolic.perm.data(), symbolic.iperm.data()}, nodes{h.new_to_old.data(), h.old_to_new.data()};
@@ -138,7 +138,7 @@ template <class I> void link_and_map(Handle<I>& h, const Pattern<I>& a, const Ar
 }
 
 // Frees what only the analysis needed, and counts what stays.
-template <class I> void keep_results(Handle<I>& h)
+template <class I> void keep_results(Analysis<I>& h)
 {
     h.row_select = nullptr;
     h.memory.release(h.xadj);
@@ -153,7 +153,7 @@ template <class I> void keep_results(Handle<I>& h)
 }
 
 // Makes the graph of the handle's pattern.
-template <class I> void make_graph(Handle<I>& h)
+template <class I> void make_graph(Analysis<I>& h)
 {
     const Pattern<I> a{h.n, h.ia, h.ja};
     if (h.unsym && is_symmetric(a)) {
@@ -171,7 +171,7 @@ template <class I> void make_graph(Handle<I>& h)
 }
 
 // The graph is that of A with its rows matched.
-template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const Balance<I>& balance)
+template <class I> void analyse_pattern(Analysis<I>& h, const Pattern<I>& a, const Balance<I>& balance)
 {
     const Array<I>& match = balance.match;
     Array<I> start, column;
@@ -195,25 +195,25 @@ template <class I> void analyse_pattern(Handle<I>& h, const Pattern<I>& a, const
 
 }  // namespace
 
-template <class T, class I> i64 analyse(Solver<T, I>& solver, const T* values, bool may_lack_values)
+template <class T, class I> i64 analyse(Problem<T, I>& problem, const T* values, bool may_lack_values)
 {
-    const Pattern<I> a = pattern_of(solver.start, solver.column);
-    solver.unsym = solver.kind().has_upper();
-    solver.step_threads = vok_serv_get_max_threads();
+    const Pattern<I> a = pattern_of(problem.start, problem.column);
+    problem.unsym = problem.kind().has_upper();
+    problem.step_threads = vok_serv_get_max_threads();
     Balance<I> found;
-    if (analysis_reads_values(solver)) found = balance(solver, values, may_lack_values);
+    if (analysis_reads_values(problem)) found = balance(problem, values, may_lack_values);
     if (found.unmatched_row >= 0) return found.unmatched_row;
-    analyse_pattern(solver, a, found);
-    if (solver.on_disk()) solver.disk = plan_for_disk(solver.symbolic);
+    analyse_pattern(problem, a, found);
+    if (problem.on_disk()) problem.disk = plan_for_disk(problem.symbolic);
 
-    solver.match = std::move(found.match);
-    solver.inverse_match.resize(solver.match.size());
-    for (size_t i = 0; i < solver.match.size(); ++i) solver.inverse_match[solver.match[i]] = I(i);
-    if (solver.iparm[VOK_PDS_SCALING] != 0) solver.scaling = scaling_of<Real<T>>(found.exponents);
+    problem.match = std::move(found.match);
+    problem.inverse_match.resize(problem.match.size());
+    for (size_t i = 0; i < problem.match.size(); ++i) problem.inverse_match[problem.match[i]] = I(i);
+    if (problem.iparm[VOK_PDS_SCALING] != 0) problem.scaling = scaling_of<Real<T>>(found.exponents);
     return -1;
 }
 
-#define VOK_INSTANCE(T, I) template i64 analyse(Solver<T, I>&, const T*, bool);
+#define VOK_INSTANCE(T, I) template i64 analyse(Problem<T, I>&, const T*, bool);
 VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -13,16 +13,16 @@ namespace {
 
 template <class T, class I> class FactorPhase {
 public:
-    explicit FactorPhase(Solver<T, I>& solver)
-        : solver_(solver),
-          symbolic_(solver.symbolic),
-          slot_(solver.slot()),
-          job_{solver.factor(), symbolic_.links(), slot_.loaded ? EntryMaps<I>() : symbolic_.entry_maps(),
-               solver.entries, solver.small_pivots},
+    explicit FactorPhase(Problem<T, I>& problem)
+        : problem_(problem),
+          symbolic_(problem.symbolic),
+          slot_(problem.slot()),
+          job_{problem.factor(), symbolic_.links(), slot_.holds_matrix ? EntryMaps<I>() : symbolic_.entry_maps(),
+               problem.entries, problem.small_pivots},
           structure_(job_.factor.structure),
-          trailing_(solver.iparm[VOK_PDS_SCHUR] != 0 ? symbolic_.first_marked_supernode() : symbolic_.supernodes),
-          end_(solver.factors_schur() ? symbolic_.supernodes : trailing_),
-          progress_(total_work(structure_, end_), solver.message_level != 0),
+          trailing_(problem.iparm[VOK_PDS_SCHUR] != 0 ? symbolic_.first_marked_supernode() : symbolic_.supernodes),
+          end_(problem.factors_schur() ? symbolic_.supernodes : trailing_),
+          progress_(total_work(structure_, end_), problem.message_level != 0),
           done_(symbolic_.supernodes, 0)
     {
         slot_.counts_of.resize(symbolic_.supernodes);
@@ -32,29 +32,29 @@ public:
 
     Outcome run(T* schur)
     {
-        solver_.compressed_schur = {};
+        problem_.compressed_schur = {};
         Outcome outcome = run_pass({trailing_, false});
         if (outcome.ok() && trailing_ < structure_.supernodes) {
-            if (!SchurComplement<T, I>(solver_, trailing_).hand_over(schur)) {
+            if (!SchurComplement<T, I>(problem_, trailing_).hand_over(schur)) {
                 outcome += {Outcome::bad_pivot};
-                solver_.compressed_schur = {};
+                problem_.compressed_schur = {};
             }
             if (outcome.ok() && end_ > trailing_) outcome += run_pass({trailing_, true});
         }
         if constexpr (!is_complex<T>)
-            if (outcome.ok() && solver_.iparm[VOK_PDS_INVERT_BLOCKS] == 1) invert_diagonal_blocks(solver_, end_);
+            if (outcome.ok() && problem_.iparm[VOK_PDS_INVERT_BLOCKS] == 1) invert_diagonal_blocks(problem_, end_);
         return outcome;
     }
 
 private:
     Outcome run_pass(Pass pass)
     {
-        if (solver_.on_disk()) return factor_on_disk(solver_, pass, progress_);
+        if (problem_.on_disk()) return factor_on_disk(problem_, pass, progress_);
         return factor_by_tasks<T, I>(job_, pass, symbolic_.schedule, done_.data(), progress_,
                                      std::min(most_runners(), symbolic_.most_threads));
     }
 
-    Solver<T, I>& solver_;
+    Problem<T, I>& problem_;
     const Symbolic<I>& symbolic_;
     FactorSlot<T, I>& slot_;
     Factorization<T, I> job_;
@@ -67,31 +67,31 @@ private:
 
 }  // namespace
 
-template <class T, class I> i32 factor_phase(Solver<T, I>& solver, T* schur)
+template <class T, class I> i32 factor_phase(Problem<T, I>& problem, T* schur)
 {
-    if (solver.message_level == 1)
-        std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22, double(solver.memory.current) / (1 << 20));
+    if (problem.message_level == 1)
+        std::printf("Memory allocated on phase %3d \t%4.4lf MB\n", 22, double(problem.memory.current) / (1 << 20));
     Outcome outcome;
     try {
-        outcome = FactorPhase<T, I>(solver).run(schur);
+        outcome = FactorPhase<T, I>(problem).run(schur);
     } catch (const NoMemory&) {
         outcome.ending = Outcome::no_memory;
     } catch (const StoreError&) {
         outcome.ending = Outcome::disk_failed;
-        solver.slot().store = {};  // a full disk gets its room back
+        problem.slot().store = {};  // a full disk gets its room back
     }
-    FactorSlot<T, I>& slot = solver.slot();
-    slot.loaded = false;
+    FactorSlot<T, I>& slot = problem.slot();
+    slot.holds_matrix = false;
     slot.valid = outcome.ok();
     slot.counts = outcome.counts;
     slot.failing_row = outcome.failed_row;
-    solver.iparm[VOK_PDS_REPLACED_PIVOTS] = I(outcome.counts.replaced);
-    solver.iparm[VOK_PDS_POSITIVE_PIVOTS] = I(outcome.counts.positive);
-    solver.iparm[VOK_PDS_NEGATIVE_PIVOTS] = I(outcome.counts.negative);
+    problem.iparm[VOK_PDS_REPLACED_PIVOTS] = I(outcome.counts.replaced);
+    problem.iparm[VOK_PDS_POSITIVE_PIVOTS] = I(outcome.counts.positive);
+    problem.iparm[VOK_PDS_NEGATIVE_PIVOTS] = I(outcome.counts.negative);
     return outcome.error();
 }
 
-#define VOK_INSTANCE(T, I) template i32 factor_phase(Solver<T, I>&, T*);
+#define VOK_INSTANCE(T, I) template i32 factor_phase(Problem<T, I>&, T*);
 VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

@@ -248,7 +248,7 @@ private:
 
 // Refines and judges as the handle's iparm asks, and writes the steps and the backward error there.
 template <class T, class I>
-i32 refine_and_judge(Handle<I>& handle, MeasuredSystem<T>& system, i64 columns, const T* b, T* x)
+i32 refine_and_judge(Analysis<I>& handle, MeasuredSystem<T>& system, i64 columns, const T* b, T* x)
 {
     auto& iparm = handle.iparm;
     const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);

@@ -1,7 +1,7 @@
 // What a refinement is asked for, and when it has done enough. A step has to gain a tenth on one of the two measures.
 #pragma once
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "layer/solver/refinement/residual.hpp"
 
 namespace vok::solver {

@@ -38,7 +38,7 @@ private:
 };
 
 // Where rows are marked, the marks are needed. They are the caller's array, and gone once the entry has analysed.
-template <class I> bool can_group_rows(const Handle<I>& h)
+template <class I> bool can_group_rows(const Analysis<I>& h)
 {
     return has_graph(h) && h.block_start.empty() && (h.row_select || !asks_for_marks(h.iparm));
 }
@@ -48,11 +48,11 @@ constexpr i32 no_memory_for_graph = -1;
 
 template <class I> i32 group_rows_of_handle(void* handle)
 {
-    return on_handle<Handle<I>>(handle, [](Handle<I>& h) {
+    return on_handle<Analysis<I>>(handle, [](Analysis<I>& h) {
         if (!can_group_rows(h)) return status::bad_argument;
         i32 failure = status::no_memory;
         try {
-            Blocks<I> blocks = blocks_of_alike_rows(h);
+            RowBlocks<I> blocks = blocks_of_alike_rows(h);
             failure = no_memory_for_graph;
             group_rows(h, std::move(blocks));
             return status::ok;
@@ -72,7 +72,7 @@ try {
     // Rounded by itself: fused with the subtraction, it would move rows that lie right at the threshold.
     const volatile R share = R(double(R(percent)) * 0.01);
     const double tolerance = R(1) - share;
-    const Blocks<I> blocks = find_blocks<I>(a.n, vok_serv_get_max_threads(), [&](i64 i) {
+    const RowBlocks<I> blocks = find_blocks<I>(a.n, vok_serv_get_max_threads(), [&](i64 i) {
         return alike_in_pattern(pattern_of(start, column), i, tolerance);
     });
     blocks.pattern(a, true, start, column);

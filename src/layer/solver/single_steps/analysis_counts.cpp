@@ -19,7 +19,7 @@ constexpr i64 least_cache_block = 512 * 1024;
 constexpr double most_percent_long = 5;
 constexpr i64 wide_panel = 256;
 
-template <class I> void count_columns(Handle<I>& h)
+template <class I> void count_columns(Analysis<I>& h)
 {
     Array<I> seen(h.n, 0);
     if (i64(h.col_counts.size()) < h.n) h.memory.obtain(h.col_counts, h.n);
@@ -30,7 +30,7 @@ template <class I> void count_columns(Handle<I>& h)
     h.memory.release(seen);
 }
 
-template <class I> bool has_order_and_tree(const Handle<I>& h)
+template <class I> bool has_order_and_tree(const Analysis<I>& h)
 {
     const auto is_whole = [&](const Array<I>& array) { return std::ssize(array) == h.n; };
     return has_graph(h) && is_whole(h.new_to_old) && is_whole(h.old_to_new) && is_whole(h.etree_parent);

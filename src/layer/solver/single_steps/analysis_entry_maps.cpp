@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "core/solver/single_steps/coded_pattern.hpp"
 #include "layer/solver/analysis/slices.hpp"
 

@@ -17,9 +17,9 @@ constexpr double long_rows_above = 6;
 constexpr float first_part_of_a_triangle = 0.48f;
 
 // Also where n counts blocks.
-template <class I> i64 rows_of(const Handle<I>& h) { return std::ssize(h.full_ptr) - 1; }
+template <class I> i64 rows_of(const Analysis<I>& h) { return std::ssize(h.full_ptr) - 1; }
 
-template <class I> void create_full_rows(Handle<I>& h)
+template <class I> void create_full_rows(Analysis<I>& h)
 {
     const i64 n = rows_of(h);
     const Pattern<I> whole{n, h.full_ptr.data()};
@@ -46,14 +46,14 @@ template <class I> void create_full_rows(Handle<I>& h)
     h.memory.release(offsets);
 }
 
-template <class I> bool has_row_order(const Handle<I>& h)
+template <class I> bool has_row_order(const Analysis<I>& h)
 {
     return has_graph(h) && std::ssize(h.row_order) == rows_of(h);
 }
 
-template <class I> bool has_pattern(const Handle<I>& h) { return h.ia != nullptr; }
+template <class I> bool has_pattern(const Analysis<I>& h) { return h.ia != nullptr; }
 
-template <class I> void create_graph_of_rows(Handle<I>& h)
+template <class I> void create_graph_of_rows(Analysis<I>& h)
 {
     ungroup_rows(h);
     h.memory.release(h.full_ptr);

@@ -3,7 +3,7 @@
 
 #include <mutex>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "core/solver/single_steps/disk_record.hpp"
 #include "core/solver/single_steps/words.hpp"
 #include "layer/solver/disk/disk_factorization.hpp"
@@ -92,18 +92,18 @@ private:
     void assemble(i64 s, SupernodeStep<T, I>& step) override
     {
         step.clear();
-        const Entries<T, I> entries{
+        const MatrixValues<T, I> entries{
             .values = a_.values, .scaling = own_.scaling, .column = a_.value_column, .perm = a_.perm};
         const std::lock_guard lock(entry_buffers_);
-        const Records<I> lower = read_records(s, false);
+        const EntryPlaces<I> lower = read_places(s, false);
         step.load(lower, false, entries);
         if (own_.kind.has_upper())
-            step.load(read_records(s, true), true, entries);
+            step.load(read_places(s, true), true, entries);
         else if (*a_.diagonal_control == 1)
             step.copy_matrix_diagonal(lower, entries, a_.matrix_diagonal + structure_.first_node(s));
     }
 
-    Records<I> read_records(i64 s, bool upper) const
+    EntryPlaces<I> read_places(i64 s, bool upper) const
     {
         const I* const start = upper ? own_.u_entry_start : a_.l_entry_start;
         const i64 first = start[structure_.first_node(s)] - 1, count = start[structure_.first_node(s + 1)] - 1 - first;

@@ -100,11 +100,11 @@ template <class T, class I> void blkl_omp_quv(auto... arguments)
 
 // With variable blocks, gives the slot in use fresh panels that hold the entries of A; the next factorization
 // starts from them. Without memory the slot stays as it was.
-template <class T, class I> i32 copy_values_into_factor(Solver<T, I>& solver)
+template <class T, class I> i32 copy_values_into_factor(Problem<T, I>& problem)
 try {
-    Factor<T, I> fresh = solver.factor();
+    Factor<T, I> fresh = problem.factor();
     const Structure<I>& structure = fresh.structure;
-    if (!structure.variable() || solver.on_disk()) return status::ok;
+    if (!structure.variable() || problem.on_disk()) return status::ok;
 
     Array<T> lower(structure.l_size()), upper(structure.u_size());
     fresh.l_val = lower.data();
@@ -112,14 +112,14 @@ try {
     SupernodeStep<T, I> step(fresh.kind, structure);
     for (i64 s = 0; s < structure.supernodes; ++s) {
         step.aim(s, fresh.panel(s), structure.list(s));
-        step.assemble(solver.symbolic.entry_maps(), solver.entries);
+        step.assemble(problem.symbolic.entry_maps(), problem.entries);
     }
 
-    FactorSlot<T, I>& slot = solver.slot();
-    solver.memory.replace(slot.l_val, lower);
-    solver.memory.replace(slot.u_val, upper);
+    FactorSlot<T, I>& slot = problem.slot();
+    problem.memory.replace(slot.l_val, lower);
+    problem.memory.replace(slot.u_val, upper);
     slot.valid = false;
-    slot.loaded = true;
+    slot.holds_matrix = true;
     return status::ok;
 } catch (const NoMemory&) {
     return status::no_memory;
@@ -128,15 +128,15 @@ try {
 // The steps on a handle work on the factor whose values were given last.
 template <class T, class I, class Step> i32 on_latest_values(void* handle, const Step& step)
 {
-    return on_handle<Solver<T, I>>(handle, [&](Solver<T, I>& solver) {
-        if (solver.slot_of_entries < 0) return status::bad_argument;
-        solver.slot_in_use = solver.slot_of_entries;
-        return step(solver);
+    return on_handle<Problem<T, I>>(handle, [&](Problem<T, I>& problem) {
+        if (problem.slot_of_entries < 0) return status::bad_argument;
+        problem.slot_in_use = problem.slot_of_entries;
+        return step(problem);
     });
 }
 template <class T, class I> i32 pds_fct_omp_driver(void* handle)
 {
-    return on_latest_values<T, I>(handle, [](Solver<T, I>& solver) { return factor_phase<T, I>(solver, nullptr); });
+    return on_latest_values<T, I>(handle, [](Problem<T, I>& problem) { return factor_phase<T, I>(problem, nullptr); });
 }
 template <class T, class I> i32 pds_copy_a2l_value_omp(void* handle)
 {

@@ -52,11 +52,11 @@ template <class T> bool has_nan(const Array<T>& values)
 
 // False if the matrix isn't the one that was analysed.
 template <class T, class I>
-bool read_matrix(const Solver<T, I>& solver, const I* ia, const I* ja, const T* a, Array<T>& to)
+bool read_matrix(const Problem<T, I>& problem, const I* ia, const I* ja, const T* a, Array<T>& to)
 {
-    const Pattern<I> own = pattern_of(solver.start, solver.column);
+    const Pattern<I> own = pattern_of(problem.start, problem.column);
     if (!ia || (ia[own.n] != ia[0] && (!ja || !a))) return false;
-    const CallerValues<T> values{a, solver.symbolic.block, ia[0] == 0, false, solver.kind().hermitian};
+    const CallerValues<T> values{a, problem.symbolic.block, ia[0] == 0, false, problem.kind().hermitian};
     return copy_values({own.n, ia, ja, ia[0]}, values, own, to);
 }
 
@@ -67,15 +67,15 @@ template <class T, class I>
 {
     const double start = vok_serv_dsecnd();
     const Stages stages(phase);
-    auto* const solver = solver_behind<T, I>(pt);
+    auto* const problem = solver_behind<T, I>(pt);
     const i64 mode = iparm[VOK_PDS_CHANGED_ROWS];
     const ChangedRows<I> changed{mode == 1 && stages.factors ? changed_rows : nullptr};
     if (changed.list && changed.count() == 0 && phase == 22) return;
 
     *error = status::bad_argument;
-    if (!solver || solver->iparm[VOK_PDS_SCHUR] != 0 || !are_alike(solver->kind(), variant.kind) || mnum < 1 ||
+    if (!problem || problem->iparm[VOK_PDS_SCHUR] != 0 || !are_alike(problem->kind(), variant.kind) || mnum < 1 ||
         phase == 331 || phase == 333 || (stages.solves && (!b || !x)) ||
-        (mode == 1 && stages.factors && !changed.are_within(std::ssize(solver->start) - 1)))
+        (mode == 1 && stages.factors && !changed.are_within(std::ssize(problem->start) - 1)))
         return;
 
     FusedCall<T, I> call{.number = mnum,
@@ -84,25 +84,25 @@ template <class T, class I>
                          .x = x,
                          .operation = variant.operation,
                          .one_level = variant.one_level};
-    if (stages.solves) call.columns = variant.many ? columns_of_last_solve(*solver) : 1;
+    if (stages.solves) call.columns = variant.many ? columns_of_last_solve(*problem) : 1;
     const bool factors = stages.factors && !(changed.list && changed.count() == 0);
     Array<T> values;
     if (factors) {
         *error = status_of(
-            [&] { return threshold && read_matrix(*solver, ia, ja, a, values) ? status::ok : status::bad_argument; });
+            [&] { return threshold && read_matrix(*problem, ia, ja, a, values) ? status::ok : status::bad_argument; });
         if (*error != status::ok) return;
         call.values = &values;
         call.small_pivots = *threshold;
     }
-    const FusedResult result = factor_and_solve(*solver, call);
+    const FusedResult result = factor_and_solve(*problem, call);
     *error = result.status;
     iparm[VOK_PDS_REPLACED_PIVOTS] += I(result.replaced);
     if (result.factored_at > 0) {
-        FactorSlot<T, I>& slot = solver->slot();
+        FactorSlot<T, I>& slot = problem->slot();
         slot.values_unsaved = !stages.saves || (mode != 0 && mode != 1);
         if (!slot.values_unsaved && iparm[VOK_PDS_CHECK_INPUT] == 1 && has_nan(slot.values)) *error = status::stopped;
     }
-    if (msglvl == 1) print_times(stages, start, result.factored_at, solver->operations);
+    if (msglvl == 1) print_times(stages, start, result.factored_at, problem->operations);
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // Exported steps that get a handle may get any, so they look first whether it has what they need.
 #pragma once
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 
 namespace vok::solver {
 
@@ -16,7 +16,7 @@ template <class Kind, class Step> i32 on_handle(void* handle, const Step& step)
 template <class I, class HasInput, class Step>
 i32 status_of_step(void* handle, const HasInput& has_input, const Step& step)
 {
-    return on_handle<Handle<I>>(handle, [&](Handle<I>& h) {
+    return on_handle<Analysis<I>>(handle, [&](Analysis<I>& h) {
         if (!has_input(h)) return status::bad_argument;
         return status_of([&] {
             step(h);
@@ -26,6 +26,6 @@ i32 status_of_step(void* handle, const HasInput& has_input, const Step& step)
 }
 
 // The exported step that makes a graph makes full_ptr last of all; the entry leaves no graph behind `pt`.
-template <class I> bool has_graph(const Handle<I>& handle) { return !handle.full_ptr.empty(); }
+template <class I> bool has_graph(const Analysis<I>& handle) { return !handle.full_ptr.empty(); }
 
 }  // namespace vok::solver

@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstdio>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "layer/solver/ordering/nested_dissection.hpp"
 #include "layer/solver/single_steps/indexed_export.hpp"
 

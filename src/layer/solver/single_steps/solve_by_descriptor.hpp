@@ -200,24 +200,24 @@ private:
             return row_map_of<T>(n, expanded.empty() ? perm : expanded.data(), match, scaling, words[word::scaled] > 0,
                                  general && of_rows, false);
         };
-        Ends<T, I> ends = Ends<T, I>{map(!solve.plan.transposed), map(solve.plan.transposed)}.of_step(
+        RowMaps<T, I> maps = RowMaps<T, I>{map(!solve.plan.transposed), map(solve.plan.transposed)}.of_step(
             request.steps, factor.kind.has_d() || words[word::schur]);
         if (request.partial > 0 && request.partial_rows > 0) {
             const i64 marked = structure.nodes - request.partial_rows;
             solve.plan = solve.plan.partial(request.partial, node_supernode[marked] - 1);
             // The forward step has made the rest of what a backward step gets.
             if (request.partial != 2 || request.steps != step::backward)
-                ends = ends.partial(request.partial, structure.row_of(marked));
+                maps = maps.partial(request.partial, structure.row_of(marked));
         }
 
-        gather<T, I, T>(ends.in, {0, n}, {b, nrhs, n}, {x, nrhs, n});
+        gather<T, I, T>(maps.in, {0, n}, {b, nrhs, n}, {x, nrhs, n});
         if (walks_tree(request, nrhs)) {
             solve.tree = {{tree, words[word::leaves]}, structure.supernodes};
             solve.on_threads(std::min<i64>(words[word::threads], vok_serv_get_max_threads()), {x, 1, n}, {x, 1, n});
         } else {
             solve.in_turn({x, nrhs, n});
         }
-        scatter_to(request.to_b, ends.out, {x, nrhs, n}, b, work);
+        scatter_to(request.to_b, maps.out, {x, nrhs, n}, b, work);
     }
 };
 

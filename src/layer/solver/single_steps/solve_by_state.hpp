@@ -14,34 +14,34 @@ namespace vok::solver {
 template <class T, class I, class HasVectors, class Step>
 i32 with_vectors(void* handle, const HasVectors& has_vectors, const Step& step)
 {
-    return on_handle<Solver<T, I>>(
-        handle, [&](Solver<T, I>& solver) { return has_vectors(solver) ? step(solver) : status::bad_argument; });
+    return on_handle<Problem<T, I>>(
+        handle, [&](Problem<T, I>& problem) { return has_vectors(problem) ? step(problem) : status::bad_argument; });
 }
 
 template <class T, class I> i32 permute_right_sides(void* handle)
 {
-    const auto has_vectors = [](const Solver<T, I>& s) { return s.rank != 0 || (s.b_user && s.x_work); };
+    const auto has_vectors = [](const Problem<T, I>& s) { return s.rank != 0 || (s.b_user && s.x_work); };
     return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::permute_right_sides);
 }
 template <class T, class I> i32 permute_solutions(void* handle)
 {
-    const auto has_vectors = [](const Solver<T, I>& s) {
+    const auto has_vectors = [](const Problem<T, I>& s) {
         return s.rank != 0 || (s.x_work && (s.iparm[VOK_PDS_SOLUTION_OVER_B] ? s.b_user : s.x_user));
     };
     return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::permute_solutions);
 }
 template <class T, class I> i32 sweep(void* handle, bool all)
 {
-    const auto has_vectors = [](const Solver<T, I>& s) { return s.x_work != nullptr; };
-    return with_vectors<T, I>(handle, has_vectors, [&](Solver<T, I>& solver) {
-        return HandleSteps<T, I>::sweep(solver, all ? solver.nrhs : 1);
+    const auto has_vectors = [](const Problem<T, I>& s) { return s.x_work != nullptr; };
+    return with_vectors<T, I>(handle, has_vectors, [&](Problem<T, I>& problem) {
+        return HandleSteps<T, I>::sweep(problem, all ? problem.nrhs : 1);
     });
 }
 template <class T, class I> i32 sweep_one(void* handle) { return sweep<T, I>(handle, false); }
 template <class T, class I> i32 sweep_all(void* handle) { return sweep<T, I>(handle, true); }
 template <class T, class I> i32 refine_on_handle(void* handle)
 {
-    const auto has_vectors = [](const Solver<T, I>& s) { return s.b_user && s.x_user; };
+    const auto has_vectors = [](const Problem<T, I>& s) { return s.b_user && s.x_user; };
     return with_vectors<T, I>(handle, has_vectors, HandleSteps<T, I>::refine);
 }
 
@@ -50,9 +50,9 @@ void solve_stored_on_threads(i64 mnum, const I*, const I* iparm, const I*, const
                              T* x, const T* b, void** pt, i64 msglvl, I* error)
 {
     const double start = vok_serv_dsecnd();
-    Solver<T, I>* const solver = solver_behind<T, I>(pt);
+    Problem<T, I>* const problem = solver_behind<T, I>(pt);
     const Operation operation = operation_of_parameter(iparm[VOK_PDS_TRANSPOSITION]);
-    *error = solver ? solve_stored(*solver, mnum, operation, b, x) : status::bad_argument;
+    *error = problem ? solve_stored(*problem, mnum, operation, b, x) : status::bad_argument;
     if (msglvl == 1 && *error == status::ok)
         std::printf("\n Time spent in direct solver at solve step (solve) : %1.7f sec\n", vok_serv_dsecnd() - start);
 }
@@ -69,8 +69,8 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
 {
     *error = status::bad_argument;
     if (!solver_behind<T, I>(pt)) return;
-    Solver<T, I>& solver = *solver_behind<T, I>(pt);
-    const i64 columns = columns_of_last_solve(solver);
+    Problem<T, I>& problem = *solver_behind<T, I>(pt);
+    const i64 columns = columns_of_last_solve(problem);
     const bool zero_based = iparm[VOK_PDS_ZERO_BASED] != 0;
     if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern) {
         ia = pattern[0];
@@ -78,14 +78,14 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
     }
     const i64 transposition = iparm[VOK_PDS_TRANSPOSITION];
     const Operation operation = operation_of_parameter(transposition == 1 || transposition == 2 ? transposition : 0);
-    const i64 block = solver.symbolic.block, n = solver.symbolic.order() / block, base = ia[0] != 0;
-    const SystemMatrix<T, I> matrix{solver.matrix_type, operation, n, block, ia, ja, a, base, !zero_based};
+    const i64 block = problem.symbolic.block, n = problem.symbolic.order() / block, base = ia[0] != 0;
+    const SystemMatrix<T, I> matrix{problem.matrix_type, operation, n, block, ia, ja, a, base, !zero_based};
 
     *error = status_of([&] {
         const StopRule rule = StopRule::of(iparm, StopRule::Against::first_step);
         Refinement<T, I> refinement(matrix, columns, rule);
         const Refined refined = refinement.run(x, b, [&](T* r, T* c) {
-            return factor_and_solve<T, I>(solver,
+            return factor_and_solve<T, I>(problem,
                                           {.number = mnum, .columns = columns, .b = r, .x = c, .operation = operation})
                 .status;
         });

@@ -31,9 +31,9 @@ public:
     {
         const Vectors<V> x = vectors(b.columns);
         runner_.use(x);
-        for_slices(order_, threads_, [&](Slice rows) { gather(solve_.ends.in, rows, b, x); });
+        for_slices(order_, threads_, [&](Slice rows) { gather(solve_.maps.in, rows, b, x); });
         run_plan(solve_.plan, solve_.factor, x, runner_);
-        for_slices(order_, threads_, [&](Slice rows) { scatter(solve_.ends.out, rows, x, solution); });
+        for_slices(order_, threads_, [&](Slice rows) { scatter(solve_.maps.out, rows, x, solution); });
     }
 
 private:

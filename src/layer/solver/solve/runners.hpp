@@ -11,9 +11,9 @@ template <class T, class I> struct Solve {
     i64 most_below;  // no supernode has more rows below its diagonal block
     Plan plan;
     Tree<I> tree = Tree<I>::one_leaf(factor.structure.supernodes);
-    Ends<T, I> ends = {};
+    RowMaps<T, I> maps = {};
 
-    // In place and on this thread: the supernodes one after the other, all columns at once. Needs no tree and no ends.
+    // In place and on this thread: the supernodes one after the other, all columns at once. Needs no tree and no maps.
     void in_turn(Vectors<T> x) const;
 
     // From b to x, which may be the same. Chunks of columns run side by side; threads that are left walk the tree.

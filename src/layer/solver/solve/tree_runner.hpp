@@ -64,11 +64,11 @@ public:
 
     void forward_level(i64 level, Range range)
     {
-        for_nodes(level, [&](i64 node, Team team) {
+        for_nodes(level, [&](i64 node, Workers workers) {
             const NodeTargets targets = start_node(level, node);
             const Range own = tree_.range(level, node).within(range);
-            if (is_worth_sharing(own, team)) return forward_shared(own, targets, team);
-            sweep_of(team.first).forward(own, targets);
+            if (is_worth_sharing(own, workers)) return forward_shared(own, targets, workers);
+            sweep_of(workers.first).forward(own, targets);
         });
     }
 
@@ -84,10 +84,10 @@ public:
     void backward(Range range)
     {
         for (i64 level = tree_.levels() - 1; level >= 0; --level)
-            for_nodes(level, [&](i64 node, Team team) {
+            for_nodes(level, [&](i64 node, Workers workers) {
                 const Range own = tree_.range(level, node).within(range);
-                if (is_worth_sharing(own, team)) return backward_shared(own, team);
-                sweep_of(team.first).backward(own);
+                if (is_worth_sharing(own, workers)) return backward_shared(own, workers);
+                sweep_of(workers.first).backward(own);
             });
     }
 
@@ -139,12 +139,12 @@ private:
     static constexpr i64 all_nodes = std::numeric_limits<i64>::max();
 
     // The work vectors of those who may work on a node.
-    struct Team {
+    struct Workers {
         i64 first, size;
     };
     struct Job {
         i64 values, node;
-        Team team;
+        Workers workers;
     };
 
     const Structure<I>& structure() const { return sweep_.factor.structure; }
@@ -179,7 +179,7 @@ private:
     }
 
     // The largest nodes go first. Where there are threads to spare, each node gets its share of them.
-    void for_nodes(i64 level, FunctionRef<void(i64 node, Team)> body)
+    void for_nodes(i64 level, FunctionRef<void(i64 node, Workers)> body)
     {
         const std::span<Job> jobs(jobs_.data(), tree_.leaves() >> level);
         double all_values = 1;
@@ -190,31 +190,32 @@ private:
         std::ranges::sort(jobs, std::greater(), &Job::values);
         const bool shares = std::ssize(jobs) <= threads_;
         for (i64 first = 0; Job & job : jobs) {
-            job.team = {first, i64(double(threads_) * double(job.values) / all_values) + 1};
-            first += job.team.size;
+            job.workers = {first, i64(double(threads_) * double(job.values) / all_values) + 1};
+            first += job.workers.size;
         }
         run_in_order(std::ssize(jobs), threads_, [&](i64 piece, i64 runner) {
-            body(jobs[piece].node, shares ? jobs[piece].team : Team{runner, 1});
+            body(jobs[piece].node, shares ? jobs[piece].workers : Workers{runner, 1});
         });
     }
 
-    bool is_worth_sharing(Range range, Team team) const
+    bool is_worth_sharing(Range range, Workers workers) const
     {
-        return team.size > 1 && range.size() > 1 && values_of(range) * sweep_.x.columns >= shared_panel * range.size();
+        return workers.size > 1 && range.size() > 1 &&
+               values_of(range) * sweep_.x.columns >= shared_panel * range.size();
     }
 
     // Near the root there are fewer nodes than threads, and each is a chain of tall panels. A thread takes a panel
     // and follows the thread of the panel before it down the rows, so every row gets its updates in the panels' order.
     // passed_[s] says before which node all updates by s and the panels before it have been made.
-    void forward_shared(Range range, std::span<const Target<V>> targets, Team team)
+    void forward_shared(Range range, std::span<const Target<V>> targets, Workers workers)
     {
         std::fill_n(&passed_[range.first], range.size(), 0);
-        run_in_order(range.size(), team.size, [&](i64 piece, i64 runner) {
+        run_in_order(range.size(), workers.size, [&](i64 piece, i64 runner) {
             const i64 s = range.first + piece;
             const auto follow = [&](i64 end_node) {
                 wait_until([&] { return piece == 0 || passed(s - 1) >= end_node; });
             };
-            const Sweep<T, I, V> sweep = sweep_of(team.first + runner);
+            const Sweep<T, I, V> sweep = sweep_of(workers.first + runner);
             const Panel<T, I> panel = sweep.factor.panel(s);
             prefetch_top(panel, sweep.forward_rows(panel));
             follow(structure().first_node(s + 1));
@@ -236,13 +237,13 @@ private:
 
     // Going back, a thread takes the rows of its panel from the bottom, as they are solved. passed_ of the range's
     // first supernode says from which node on they are.
-    void backward_shared(Range range, Team team)
+    void backward_shared(Range range, Workers workers)
     {
         pass(range.first, structure().first_node(range.end));
-        run_in_order(range.size(), team.size, [&](i64 piece, i64 runner) {
+        run_in_order(range.size(), workers.size, [&](i64 piece, i64 runner) {
             const i64 s = range.end - 1 - piece;
             const auto await = [&](i64 node) { wait_until([&] { return passed(range.first) <= node; }); };
-            const Sweep<T, I, V> sweep = sweep_of(team.first + runner);
+            const Sweep<T, I, V> sweep = sweep_of(workers.first + runner);
             const Panel<T, I> panel = sweep.factor.panel(s);
 
             const std::span<const I> nodes = structure().list_below(s);

@@ -3,7 +3,7 @@
 
 #include <vok/solver.h>
 
-#include "core/solver/handle.hpp"
+#include "core/solver/problem.hpp"
 #include "layer/sparse/eigen/inverse.hpp"
 
 namespace vok::sparse::eigen {
@@ -51,7 +51,7 @@ private:
 
     const solver::Symbolic<i64>& symbolic() const
     {
-        return dynamic_cast<const solver::Solver<T, i64>&>(*static_cast<const solver::Record*>(handle_[0])).symbolic;
+        return dynamic_cast<const solver::Problem<T, i64>&>(*static_cast<const solver::Record*>(handle_[0])).symbolic;
     }
 
     static i32 status_of(i64 error)

@@ -4,8 +4,8 @@
 
 #include <limits>
 
-#include "core/solver/handle.hpp"
 #include "core/solver/pattern.hpp"
+#include "core/solver/problem.hpp"
 #include "layer/cluster_solver/communicator.hpp"
 
 namespace vok::cluster {
@@ -58,7 +58,7 @@ struct Shares {
     i32 holder(i64 row) const { return i32(std::ranges::upper_bound(first, row) - first.begin() - 1); }
 };
 
-struct Team {
+struct RankTeam {
     const Communicator& ranks;
     solver::MemoryAccount& memory;
     bool prints;  // the first rank tells who found no memory

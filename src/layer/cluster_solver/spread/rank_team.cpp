@@ -1,4 +1,4 @@
-#include "layer/cluster_solver/spread/team.hpp"
+#include "layer/cluster_solver/spread/rank_team.hpp"
 
 #include <cstdio>
 
@@ -19,7 +19,7 @@ Shares Shares::even(i64 rows, i64 ranks)
     return shares;
 }
 
-Claim Team::claim(i64 bytes, FunctionRef<void()> allocate) const
+Claim RankTeam::claim(i64 bytes, FunctionRef<void()> allocate) const
 try {
     ranks.together(allocate);
     return {memory, bytes};
@@ -34,7 +34,7 @@ try {
     throw;
 }
 
-void Team::report_memory(i32 phase) const
+void RankTeam::report_memory(i32 phase) const
 {
     const auto report = [&](const char* format, i64 own_bytes) {
         for (i32 rank = 0; rank < ranks.size(); ++rank)
@@ -45,7 +45,7 @@ void Team::report_memory(i32 phase) const
     report("Peak of memory until phase %3d on Rank # %d\t%4.4lf MB\n", memory.peak);
 }
 
-template <class I> Rows<I> Team::rows_of(i64 n, const Tracked<Place<I>>& places) const
+template <class I> Rows<I> RankTeam::rows_of(i64 n, const Tracked<Place<I>>& places) const
 {
     ranks.require(std::ssize(places) <= std::numeric_limits<I>::max() ? 0 : solver::status::no_memory);
     Rows<I> rows{obtain<I>(n + 2, 0), obtain<I>(std::ssize(places))};
@@ -69,7 +69,7 @@ template <class I> Rows<I> Team::rows_of(i64 n, const Tracked<Place<I>>& places)
     return rows;
 }
 
-template Rows<i32> Team::rows_of(i64, const Tracked<Place<i32>>&) const;
-template Rows<i64> Team::rows_of(i64, const Tracked<Place<i64>>&) const;
+template Rows<i32> RankTeam::rows_of(i64, const Tracked<Place<i32>>&) const;
+template Rows<i64> RankTeam::rows_of(i64, const Tracked<Place<i64>>&) const;
 
 }  // namespace vok::cluster

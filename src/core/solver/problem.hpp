@@ -1,5 +1,5 @@
-// The records of one problem of the direct solver. Handle is what the exported steps take as `cpds_handle`, Solver
-// what they take as `pds_solver_state`. The entry makes one Solver, which is both, and keeps its address in the first
+// The records of one problem of the direct solver. Analysis is what the exported steps take as `cpds_handle`, Problem
+// what they take as `pds_solver_state`. The entry makes one Problem, which is both, and keeps its address in the first
 // two words of `pt`.
 #pragma once
 
@@ -83,7 +83,7 @@ struct Record {
 template <class I> class AnalysisPartners;
 
 // All that doesn't depend on the values. Outside of `symbolic`, numbers count from 0.
-template <class I> struct Handle : Record {
+template <class I> struct Analysis : Record {
     MemoryAccount memory;
     i64 step_threads = 1;  // cuts loops into chunks; no result depends on it
     i64 message_level = 0;
@@ -129,8 +129,8 @@ template <class I> struct Handle : Record {
 // One of the factors of a pattern.
 template <class T, class I> struct FactorSlot {
     bool valid = false;
-    Array<T> values;         // of the matrix that was factored, not scaled, in the places of Solver::column
-    Array<Real<T>> scaling;  // like Solver::scaling, where that doesn't suit the values; else empty
+    Array<T> values;         // of the matrix that was factored, not scaled, in the places of Problem::column
+    Array<Real<T>> scaling;  // like Problem::scaling, where that doesn't suit the values; else empty
     i64 weak_pivots = 0;     // of those that the analysis matched, where that scaling was made
     Array<T> l_val, u_val;
     Store store;        // with VOK_PDS_OUT_OF_CORE: L and U,
@@ -141,7 +141,7 @@ template <class T, class I> struct FactorSlot {
     SmallPivots<Real<T>> small_pivots;
     bool values_unsaved = false;  // changed rows can't be told by `values`
     i64 failing_row = -1;         // of the factor, in scalars, where the matrix turned out not to be definite
-    bool loaded = false;          // the panels hold the entries of A, and wait to be factored
+    bool holds_matrix = false;    // the panels hold the entries of A, and wait to be factored
 
     // A factor of the same values with pivots from anywhere, once a solve asked for it.
     KeptPivotingFactor<T> pivoting;
@@ -160,7 +160,7 @@ template <class T, class I> struct CompressedSchur {
 
 // What is factored is B(i, j) = r[q(i)] A(q(i), p(j)) c[p(j)], with p = symbolic.perm, q(i) = match[p(i)], and c and r
 // the two halves of scaling_in_use().
-template <class T, class I> struct Solver : Handle<I> {
+template <class T, class I> struct Problem : Analysis<I> {
     // The solver's own copy of A's pattern, from 0: columns ascending and single, a triangle with all its diagonal.
     // With fixed blocks it counts blocks, which lie by columns.
     Array<I> start, column;
@@ -173,7 +173,7 @@ template <class T, class I> struct Solver : Handle<I> {
     i64 slot_in_use = 0;
 
     // For a factorization: the values, scaled, and which pivots are replaced.
-    Entries<T, I> entries;
+    MatrixValues<T, I> entries;
     i64 slot_of_entries = -1;  // whose values they are; -1 while there are none
     Array<T> scaled_values;    // behind `entries`, if there is a scaling
     SmallPivots<Real<T>> small_pivots;
