@@ -17,7 +17,7 @@
  *                 factorization takes the pattern that was analysed, or part of it.
  *   perm          marked or changed rows, see below.
  *   nrhs, b, x    right-hand sides and solutions: two different arrays of nrhs columns.
- *   msglvl        0 is silent, 1 prints times, and why a call is refused with error -1.
+ *   msglvl        0 is silent, 1 prints times, and why a call or a matrix is refused.
  *   error         receives 0 or one of the errors below. A refused call may be repeated; a factorization that fails
  *                 loses only its own factor.
  *
@@ -40,46 +40,34 @@
  * a default take it, whatever they hold; all others always count. Only those marked "out" are written, entries without
  * a name are ignored, and those marked A are fixed by the analysis.
  *
- * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR,
- * with 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Where no pivots were replaced, it is good if
- * the largest |r| / (|A| |x| + |b|) of its rows is at most 128 epsilons, or the VOK_PDS_TOLERANCE asked for, and b is
- * at least an eighth of a rounding error of |A| |x|. Or else if, for equations that are connected,
+ * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with
+ * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Say r = A x - b. Then x is good if
  *
- *   the next correction would change x by less than a tenth, and rounding errors in the entries of A by less than
- *   its size; or
- *   they contradict each other only a little, as rounding may have made them do: each |r| is at most 128 epsilons of
- *   |A| |x| + |b|, and 1e-5 of the largest |b| (3e-3 in single precision).
+ *   it fits to rounding: each |r| is at most 8 epsilons of |A| |x| + |b|; and it leaves little of b: the largest |r| is
+ *   at most 1.5e-8 of the largest |b| (3.4e-4 in single precision), in units of the rows, the sums of their moduli; or
+ *   it leaves little, and corrections with exact residuals have shrunk to a thousandth of it; or
+ *   the same if A is regular, and x so large that its own rounding errors leave more of b.
  *
- * That is only certain if each |r| is at most 8 epsilons of |A| |x| + |b| (or half of all digits, if the matrix is
- * singular but for rounding), and, where pivots were replaced, if x leaves at most half of all digits of b. Else the
- * matrix is factored once more, and the two rules above decide. If pivots were replaced, the second factor keeps them as
- * they are, which takes as long as the first factorization. Where that leaves doubts, a third one takes its pivots from
- * anywhere, in double precision: if that takes a moment, or some seconds for a solution that is bad so far. Other solves
- * use these factors again until the values change, for which they need as much memory as the first or more.
+ * If VOK_PDS_TOLERANCE asks for less than these numbers, that is enough. Solutions that are in doubt after plain
+ * refinement, mostly since pivots were replaced, are corrected by a second factor. It is in double precision, takes its
+ * pivots from anywhere, and is only made if that takes a moment, or some seconds where the first one gets nowhere. Other
+ * solves use it again until the values change. It may need more memory than the first.
  *
- * If none of them finds a good solution (only the last is tried where a cluster's ranks have analysed together), the
- * first one still counts if pivots were replaced, b is more than 10 rounding errors of |A| |x|, and each |r| may be
- * rounding: up to 100 epsilons of what |A| |x| would be if all unknowns that the row's equations connect were as large
- * as the largest of them, as given or in the units of the scaling, whichever is less (a hundredth of an epsilon where
- * there is no scaling). But it doesn't if it leaves more than 1e-5 of b (3e-3 in single precision), and the next
- * correction of the last factor would change its own x by about as much as there is of it: then b contradicts the
- * equations.
- *
- * VOK_PDS_BACKWARD_ERROR always counts all rows, so it may be large for a good solution that is almost 0 somewhere.
+ * So equations may follow from each other, and contradict each other by rounding errors, but not by more.
+ * VOK_PDS_BACKWARD_ERROR always counts all rows: it may be large for a good solution that is almost 0 somewhere.
  *
  * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written,
  * and the factor stays. A column of b that isn't finite is not judged.
  *
  * If pivots were replaced then, the matrix may be singular: a boundary condition is missing, a pressure or a voltage
- * is only known up to a constant, or one equation follows from the others and b contradicts that. Fix such an unknown:
- * in a closed box, nothing may be left of b near a steady state but rounding errors, which contradict each other. A
- * large regular matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; or if its values have
- * changed so much since the analysis that the matching is out of date, where a new analysis helps. Whoever wants the
- * solution unjudged sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at
- * VOK_PDS_REPLACED_PIVOTS and VOK_PDS_BACKWARD_ERROR.
+ * is only known up to a constant, or one equation follows from the others and b contradicts that. A large regular
+ * matrix may end so if its diagonal cancels, as in a Laplacian minus a shift; or if its values have changed so much
+ * since the analysis that the matching is out of date, where a new analysis helps. Whoever wants the solution unjudged
+ * sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS and
+ * VOK_PDS_BACKWARD_ERROR.
  *
- * Rounding can hide a singular matrix, mostly a large one: then no pivot is replaced, and a system without a solution
- * gets a huge x without an error.
+ * Rounding can hide a singular matrix, mostly a large one or one in single precision: then a system without a solution
+ * gets a huge x without an error. So may one beside an equation of its own whose b is some 1e8 times larger.
  *
  * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a
  * row, 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and

@@ -365,8 +365,11 @@ TEST_P(EveryType, AnalysesWhileValuesAreMissing)
     SparseMatrix singular = matrices[0];
     singular.rows[3] = singular.rows[5] = {{4, 0}};
     SolverCaller solver;
+    solver.msglvl = 1;
     solver.pass(singular);
+    testing::internal::CaptureStdout();
     EXPECT_EQ(solver.call(11), VOK_PDS_SINGULAR);
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "leave no pivot for row", testing::internal::GetCapturedStdout());
 }
 
 TEST(Entry, ImaginaryPartsOnAHermitianDiagonalCountAsZero)

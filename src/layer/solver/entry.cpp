@@ -89,6 +89,9 @@ private:
         const bool may_lack_values = !phases_.factor && !call_.factors_next;
         if (const i64 unmatched = analyse(*fresh, values_.data(), may_lack_values); unmatched >= 0) {
             call_.iparm[VOK_PDS_FAILING_ROW] = I(unmatched + 1);
+            if (call_.prints())
+                std::printf("%-25s : the places of the entries leave no pivot for row %lld\n", "Error -4",
+                            (long long)unmatched + 1);
             return status::singular;
         }
         replace_record(call_.pt, problem_ = fresh.release());
