@@ -14,35 +14,6 @@ namespace {
 // Values of the factor, times right-hand sides, that are worth another thread.
 constexpr double values_per_thread = 40'000;
 
-// Every solve on a Problem comes through here.
-template <class T, class I>
-i32 solve_with_factor(Problem<T, I>& problem, const Plan& plan, const RowMaps<T, I>& maps, i64 columns, const T* b,
-                      T* x)
-{
-    return status_of([&] {
-        const Symbolic<I>& symbolic = problem.symbolic;
-        const i64 n = symbolic.order();
-        if (problem.partners)
-            return Partners<T, I>::of(problem).solve(problem, plan, maps, {b, columns, n}, {x, columns, n});
-        if (problem.on_disk()) {
-            solve_on_disk(problem, plan, maps, {b, columns, n}, {x, columns, n});
-            return status::ok;
-        }
-        const double worth = 1 + double(symbolic.total_work) * double(columns) / values_per_thread;
-        const i64 threads = i64(std::min<double>(worth, vok_serv_get_max_threads()));
-        const Solve<T, I> solve{problem.factor(), symbolic.tallest, plan, {symbolic.tree(), symbolic.supernodes}, maps};
-        solve.on_threads(threads, {b, columns, n}, {x, columns, n});
-        return status::ok;
-    });
-}
-
-template <class T, class I> SystemMatrix<T, I> matrix_of(Problem<T, I>& problem)
-{
-    const i64 block = problem.symbolic.block, block_rows = problem.symbolic.order() / block;
-    return {problem.matrix_type,   operation_of(problem),        block_rows, block, problem.start.data(),
-            problem.column.data(), problem.slot().values.data(), 0};
-}
-
 // Columns in the order of the factor in use, and rows so that their pivots are on its diagonal.
 template <class T, class I>
 PivotingFactor<T> make_pivoting_factor(const Problem<T, I>& problem, const SystemMatrix<T, I>& a,
@@ -109,6 +80,34 @@ template <class T, class I> i32 refine_and_judge(Problem<T, I>& problem, i64 col
 
 }  // namespace
 
+template <class T, class I>
+i32 solve_with_factor(Problem<T, I>& problem, const Plan& plan, const RowMaps<T, I>& maps, i64 columns, const T* b,
+                      T* x)
+{
+    return status_of([&] {
+        const Symbolic<I>& symbolic = problem.symbolic;
+        const i64 n = symbolic.order();
+        if (problem.partners)
+            return Partners<T, I>::of(problem).solve(problem, plan, maps, {b, columns, n}, {x, columns, n});
+        if (problem.on_disk()) {
+            solve_on_disk(problem, plan, maps, {b, columns, n}, {x, columns, n});
+            return status::ok;
+        }
+        const double worth = 1 + double(symbolic.total_work) * double(columns) / values_per_thread;
+        const i64 threads = i64(std::min<double>(worth, vok_serv_get_max_threads()));
+        const Solve<T, I> solve{problem.factor(), symbolic.tallest, plan, {symbolic.tree(), symbolic.supernodes}, maps};
+        solve.on_threads(threads, {b, columns, n}, {x, columns, n});
+        return status::ok;
+    });
+}
+
+template <class T, class I> SystemMatrix<T, I> matrix_of(Problem<T, I>& problem)
+{
+    const i64 block = problem.symbolic.block, block_rows = problem.symbolic.order() / block;
+    return {problem.matrix_type,   operation_of(problem),        block_rows, block, problem.start.data(),
+            problem.column.data(), problem.slot().values.data(), 0};
+}
+
 template <class T, class I> i32 solve_whole(Problem<T, I>& problem, Operation operation, i64 columns, const T* b, T* x)
 {
     const Plan plan = Plan::whole(problem.kind(), operation, step::all, problem.symbolic.supernodes);
@@ -145,71 +144,12 @@ template <class T, class I> i32 finish_solve(Problem<T, I>& problem, i64 nrhs, T
     return refined;
 }
 
-template <class T, class I> i32 HandleSteps<T, I>::permute_right_sides(Problem<T, I>& problem)
-{
-    const i64 n = problem.symbolic.order();
-    if (problem.rank == 0)
-        gather<T, I, T>(unscaled_row_maps<T>(problem).in, {0, n}, {problem.b_user, problem.nrhs, n},
-                        {problem.x_work, problem.nrhs, n});
-    return status::ok;
-}
-
-template <class T, class I> i32 HandleSteps<T, I>::sweep(Problem<T, I>& problem, i64 columns)
-{
-    if (!can_solve(problem, problem.slot_in_use + 1)) return status::bad_argument;
-    Plan plan = plan_of(problem, problem.phase, problem.solve_step);
-    if (problem.rank != 0) plan.swap_back = {};
-    return solve_with_factor<T, I>(problem, plan, {}, columns, problem.x_work, problem.x_work);
-}
-
-template <class T, class I> i32 HandleSteps<T, I>::permute_solutions(Problem<T, I>& problem)
-{
-    const i64 n = problem.symbolic.order();
-    T* const solution = problem.iparm[VOK_PDS_SOLUTION_OVER_B] ? problem.b_user : problem.x_user;
-    if (problem.rank == 0)
-        scatter<T, I, T>(unscaled_row_maps<T>(problem).out, {0, n}, {problem.x_work, problem.nrhs, n},
-                         {solution, problem.nrhs, n});
-    return status::ok;
-}
-
-template <class T, class I> i32 HandleSteps<T, I>::refine(Problem<T, I>& problem)
-{
-    if (!can_solve(problem, problem.slot_in_use + 1)) return status::bad_argument;
-    return status_of([&] {
-        auto& iparm = problem.iparm;
-        const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
-        Refinement<T, I> refinement(matrix_of(problem), std::max<i64>(problem.nrhs, 0), rule);
-
-        // The corrections are whole on rank 0, whatever the layout of the caller's vectors.
-        iparm[VOK_PDS_LAYOUT] = 0;
-        Refined refined = refinement.run(
-            problem.x_user, problem.b_user,
-            [&](T* r, T* c) { return solve_whole(problem, operation_of(problem), problem.nrhs, r, c); },
-            problem.rank == 0);
-        if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) {
-            if (refined.corrected_since) refined.error = refinement.fit(problem.x_user, problem.b_user).error;
-            iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));
-        }
-        iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
-        if (problem.x_work) std::copy_n(problem.x_user, problem.symbolic.order() * problem.nrhs, problem.x_work);
-        if (problem.message_level > 0) refined.print(rule);
-        return refined.status;
-    });
-}
-
-template <class T, class I> i32 solve_stored(Problem<T, I>& problem, i64 number, Operation operation, const T* b, T* x)
-{
-    if (!can_solve(problem, number)) return status::bad_argument;
-    problem.slot_in_use = number - 1;
-    return solve_whole(problem, operation, columns_of_last_solve(problem), b, x);
-}
-
 #define VOK_INSTANCE(T, I)                                                  \
     template i32 solve_phase(Problem<T, I>&, i64, i64, T*, T*);             \
     template i32 finish_solve(Problem<T, I>&, i64, T*, T*);                 \
     template i32 solve_whole(Problem<T, I>&, Operation, i64, const T*, T*); \
-    template struct HandleSteps<T, I>;                                      \
-    template i32 solve_stored(Problem<T, I>&, i64, Operation, const T*, T*);
+    template SystemMatrix<T, I> matrix_of(Problem<T, I>&);                  \
+    template i32 solve_with_factor(Problem<T, I>&, const Plan&, const RowMaps<T, I>&, i64, const T*, T*);
 VOK_EACH_VALUE_AND_INDEX(VOK_INSTANCE)
 
 }  // namespace vok::solver

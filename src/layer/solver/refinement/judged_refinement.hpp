@@ -7,7 +7,7 @@
 
 #include "layer/parallel/runner.hpp"
 #include "layer/solver/refinement/gmres.hpp"
-#include "layer/solver/refinement/refinement.hpp"
+#include "layer/solver/refinement/stop_rule.hpp"
 
 namespace vok::solver {
 

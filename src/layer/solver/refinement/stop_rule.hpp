@@ -1,11 +1,14 @@
-// What a refinement is asked for, and when it has done enough. A step has to gain a tenth on one of the two measures.
+// What a refinement is asked for, when it has done enough, and what it reports.
 #pragma once
+
+#include <cstdio>
 
 #include "core/solver/problem.hpp"
 #include "layer/solver/refinement/residual.hpp"
 
 namespace vok::solver {
 
+// A step has to gain a tenth on one of the two measures.
 struct StopRule {
     enum class Against { previous_step, first_step };
 
@@ -30,6 +33,21 @@ struct StopRule {
                    (step > 0 && now.error >= gain * previous.error && now.residual >= gain * previous.residual);
         return now.error < tolerance ||
                (step > 0 && now.error > gain * first.error && now.residual > gain * first.residual);
+    }
+};
+
+struct Refined {
+    i32 status = status::ok;  // of the correction that failed
+    i64 steps = 0;            // the one that stopped counts, though it corrects nothing
+    double error = 0;         // at the last step
+    bool corrected_since = true;
+
+    void print(const StopRule& rule) const
+    {
+        if (steps < 1) return;
+        std::printf("Number of iterative refinement steps performed        %d\n", int(steps));
+        std::printf("Tolerance level in the iterative refinement process   %e\n", double(rule.tolerance));
+        std::printf("Backward error after the iterative refinement process %e\n", double(float(error)));
     }
 };
 

@@ -5,7 +5,7 @@
 
 #include "layer/solver/analysis/matrix_copy.hpp"
 #include "layer/solver/fused/fused.hpp"
-#include "layer/solver/phases/solve.hpp"
+#include "layer/solver/single_steps/solve_on_problem.hpp"
 
 namespace vok::solver {
 namespace {
@@ -67,7 +67,7 @@ template <class T, class I>
 {
     const double start = vok_serv_dsecnd();
     const Stages stages(phase);
-    auto* const problem = solver_behind<T, I>(pt);
+    auto* const problem = problem_behind<T, I>(pt);
     const i64 mode = iparm[VOK_PDS_CHANGED_ROWS];
     const ChangedRows<I> changed{mode == 1 && stages.factors ? changed_rows : nullptr};
     if (changed.list && changed.count() == 0 && phase == 22) return;

@@ -4,9 +4,9 @@
 #include "core/solver/single_steps/words.hpp"
 #include "layer/service/threads.hpp"
 #include "layer/solver/fused/fused.hpp"
-#include "layer/solver/phases/solve.hpp"
-#include "layer/solver/refinement/refinement.hpp"
 #include "layer/solver/single_steps/on_handle.hpp"
+#include "layer/solver/single_steps/refinement.hpp"
+#include "layer/solver/single_steps/solve_on_problem.hpp"
 
 namespace vok::solver {
 
@@ -50,7 +50,7 @@ void solve_stored_on_threads(i64 mnum, const I*, const I* iparm, const I*, const
                              T* x, const T* b, void** pt, i64 msglvl, I* error)
 {
     const double start = vok_serv_dsecnd();
-    Problem<T, I>* const problem = solver_behind<T, I>(pt);
+    Problem<T, I>* const problem = problem_behind<T, I>(pt);
     const Operation operation = operation_of_parameter(iparm[VOK_PDS_TRANSPOSITION]);
     *error = problem ? solve_stored(*problem, mnum, operation, b, x) : status::bad_argument;
     if (msglvl == 1 && *error == status::ok)
@@ -68,8 +68,8 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
                          T* x, const T* b, void** pt, i64 msglvl, I* error)
 {
     *error = status::bad_argument;
-    if (!solver_behind<T, I>(pt)) return;
-    Problem<T, I>& problem = *solver_behind<T, I>(pt);
+    if (!problem_behind<T, I>(pt)) return;
+    Problem<T, I>& problem = *problem_behind<T, I>(pt);
     const i64 columns = columns_of_last_solve(problem);
     const bool zero_based = iparm[VOK_PDS_ZERO_BASED] != 0;
     if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern) {

@@ -1,7 +1,7 @@
-// Iterative refinement: r = op(A) x - b, op(A) c = r, x -= c, for all right-hand sides together.
+// Iterative refinement: r = op(A) x - b, op(A) c = r, x -= c, for all right-hand sides together. Only exported steps
+// use it; the entry refines and judges by refinement/judged_refinement.hpp.
 #pragma once
 
-#include <cstdio>
 #include <optional>
 
 #include "common/function_ref.hpp"
@@ -9,21 +9,6 @@
 #include "layer/solver/refinement/stop_rule.hpp"
 
 namespace vok::solver {
-
-struct Refined {
-    i32 status = status::ok;  // of the correction that failed
-    i64 steps = 0;            // the one that stopped counts, though it corrects nothing
-    double error = 0;         // at the last step
-    bool corrected_since = true;
-
-    void print(const StopRule& rule) const
-    {
-        if (steps < 1) return;
-        std::printf("Number of iterative refinement steps performed        %d\n", int(steps));
-        std::printf("Tolerance level in the iterative refinement process   %e\n", double(rule.tolerance));
-        std::printf("Backward error after the iterative refinement process %e\n", double(float(error)));
-    }
-};
 
 template <class T, class I> class Refinement {
 public:
