@@ -1,6 +1,8 @@
 // A solve is good, or it says that it isn't.
 #include <gtest/gtest.h>
 
+#include <malloc.h>
+
 #include "solver/problems.hpp"
 
 namespace vok::test {
@@ -220,6 +222,32 @@ TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
             unnoticed += solver.call(13) != VOK_PDS_SINGULAR;
         }
     EXPECT_LE(unnoticed, 6);
+}
+
+// Three nodes on springs, and rigid links between all of them, one of which follows from the others. Memory that was
+// used before isn't 0.
+TEST(JudgedSolve, ARedundantLinkDoesNoHarm)
+{
+    SparseMatrix a{VOK_PDS_REAL_SYMMETRIC_PATTERN, decltype(a.rows)(6)};
+    for (const auto& [node, spring] : {std::pair(0, 3), {1, 1}, {2, 2}}) a.set(node, node, spring);
+    for (const auto& [link, from, to] : {std::tuple(3, 0, 1), {4, 1, 2}, {5, 0, 2}})
+        for (const auto& [node, sign] : {std::pair(from, 1), {to, -1}}) {
+            a.set(link, node, sign);
+            a.set(node, link, sign);
+        }
+    for (const i64 transposed : {0, 1, 2}) {
+        Numbers b(6);
+        b[0] = 12;
+        SolverCaller solver;
+        solver.iparm[VOK_PDS_TRANSPOSITION] = transposed;
+        solver.pass(a);
+        solver.pass(b);
+        mallopt(M_PERTURB, 0x80);
+        EXPECT_EQ(solver.call(13), 0) << transposed;
+        mallopt(M_PERTURB, 0);
+        for (i64 node = 0; node < 3; ++node) EXPECT_LT(std::abs(solver.x[node] - 2.0), 1e-12) << transposed;
+        EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-12) << transposed;
+    }
 }
 
 TEST(JudgedSolve, SmallPivotsMayBeRight)

@@ -104,13 +104,13 @@ template <class I> struct Analysis : Record {
     Array<I> xadj, adjncy;  // the graph of A + A^T, neighbours ascending
     Array<I> block_start;   // the first row of each block, if rows are grouped
 
+    // The order of the graph's vertices, and in that order the elimination tree and the lengths of L's columns.
+    Array<I> new_to_old, old_to_new, etree_parent, col_counts;
+
     // Only exported steps use these.
     Array<I> tia, tja;            // the transposed pattern
     Array<I> full_ptr;            // row starts of the whole pattern, diagonal included
     Array<I> row_order, full_ja;  // its rows, in that order
-
-    // The order of the graph's vertices, and in that order the elimination tree and the lengths of L's columns.
-    Array<I> new_to_old, old_to_new, etree_parent, col_counts;
 
     Symbolic<I> symbolic;
     DiskPlan<I> disk;  // with VOK_PDS_OUT_OF_CORE

@@ -74,7 +74,7 @@ public:
         const auto conjugated = [&](T value) {
             return operation == Operation::conjugate_transpose ? conjugate(value) : value;
         };
-        Array<Value> steps(n_), rows(n_);
+        Array<Value> steps(n_), rows(n_, Value(0));  // rows that are left over stay 0
         if (operation == Operation::plain) {
             for (i64 i = 0; i < n_; ++i) rows[i] = row_scale_[i] * Value(b[rows_[i]]);
             solve_plain(rows, steps);

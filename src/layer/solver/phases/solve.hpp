@@ -21,7 +21,7 @@ template <class T, class I> i32 solve_phase(Problem<T, I>& problem, i64 phase, i
 // What is left of phase 33 once x holds the solutions: their refinement and their copy to b, as problem.iparm asks.
 template <class T, class I> i32 finish_solve(Problem<T, I>& problem, i64 nrhs, T* b, T* x);
 
-// Every solve comes through here.
+// All solves but those of the fused road come through here.
 template <class T, class I>
 i32 solve_with_factor(Problem<T, I>& problem, const Plan& plan, const RowMaps<T, I>& maps, i64 columns, const T* b,
                       T* x);

@@ -92,7 +92,8 @@ private:
         bool any = false;
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
-            column.goes_on = column.goes_on && std::isfinite(column.error) && column.error > rule_.tolerance;
+            const bool is_done = column.is_sure && column.error <= rule_.tolerance;
+            column.goes_on = column.goes_on && std::isfinite(column.error) && !is_done;
             if (!column.goes_on) std::fill_n(residual_.begin() + c * n_, n_, T(0));
             any |= column.goes_on;
         }

@@ -193,20 +193,19 @@ Array<Fit> fit_columns(i64 n, i64 columns, const Real<T>* bound, const T* b, con
     run_parts(std::ssize(partial), ceil_div(n, parts), [&](i64 part) {
         const auto [first, size] = slice_even(n, parts, part % parts);
         const i64 start = part / parts * n + first;
-        Real<T> residual = 0, error = 0, largest_bound = 0, right_side = 0;
+        Real<T> residual = 0, error = 0, right_side = 0;
         for (i64 i = start; i < start + size; ++i) {
             const Real<T> own = std::abs(r[i]), wanted = std::abs(b[i]), divisor = bound[i] + wanted;
             residual = worse(residual, own);
-            largest_bound = std::max(largest_bound, bound[i]);
             right_side = std::max(right_side, wanted);
             if (divisor != 0 && !(own <= negligible)) error = worse(error, own / divisor);
         }
-        partial[part] = {residual, error, largest_bound, right_side};
+        partial[part] = {residual, error, right_side};
     });
     for (i64 part = 0; part < std::ssize(partial); ++part) {
         Fit& fit = fits[part / parts];
         const Fit& more = partial[part];
-        fit = {worse(fit.residual, more.residual), worse(fit.error, more.error), std::max(fit.size, more.size),
+        fit = {worse(fit.residual, more.residual), worse(fit.error, more.error),
                std::max(fit.right_side, more.right_side)};
     }
     return fits;

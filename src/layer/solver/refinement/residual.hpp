@@ -46,9 +46,9 @@ template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)
 
 // How well a solution fits.
 struct Fit {
-    double residual = 0;              // its largest modulus
-    double error = 0;                 // the backward error
-    double size = 0, right_side = 0;  // the largest of |op(A)| |x| and of |b|
+    double residual = 0;    // its largest modulus
+    double error = 0;       // the backward error
+    double right_side = 0;  // the largest |b|
 };
 
 // For each right-hand side, with bound = |op(A)| |x|. The error is the componentwise one, max |r| / (bound + |b|) over

@@ -8,7 +8,6 @@
 
 namespace vok::solver {
 
-// A step has to gain a tenth on one of the two measures.
 struct StopRule {
     enum class Against { previous_step, first_step };
 
@@ -24,6 +23,7 @@ struct StopRule {
                 digits ? std::pow(10.0f, -float(digits)) : 0.0f, against};
     }
 
+    // For exported refinements: a step has to gain a tenth on one of the two measures. The entries have their own rule.
     bool stops(i64 step, const Fit& now, const Fit& previous, const Fit& first) const
     {
         constexpr double gain = 0.9;
