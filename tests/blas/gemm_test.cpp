@@ -22,15 +22,9 @@ struct Shape {
 };
 
 constexpr Shape shapes[] = {
-    {"one tile", 10, 10, 7},
-    {"few tiles", 203, 101, 90},
-    {"wide", 150, 1001, 20},
-    {"tall", 701, 40, 50},
-    {"chunks of k", 100, 70, 2000},
-    {"one column", 300, 1, 40},
-    {"one column, no k", 300, 1, 0},
-    {"no rows", 0, 5, 5},
-    {"chunks of k for a tiny C", 9, 13, 20'001},
+    {"one tile", 10, 10, 7},         {"few tiles", 203, 101, 90},    {"wide", 150, 1001, 20},
+    {"tall", 701, 40, 50},           {"chunks of k", 100, 70, 2000}, {"one column", 300, 1, 40},
+    {"one column, no k", 300, 1, 0}, {"no rows", 0, 5, 5},           {"chunks of k for a tiny C", 9, 13, 20'001},
 };
 
 template <class T> class Gemm : public testing::Test {

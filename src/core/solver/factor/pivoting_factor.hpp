@@ -274,10 +274,11 @@ public:
     const PivotingFactor<T>* provide(bool may_take_seconds, const Symbolic<I>& fixed,
                                      FunctionRef<PivotingFactor<T>(const PivotingLimits&)> make)
     {
-        constexpr double moment = 2e6, seconds = 2.5e9;
+        constexpr double moment = 2e6, seconds = 2.5e9;            // in operations
+        constexpr i64 most_growth = 10, always_allowed = 250'000;  // of entries; the latter take a few megabytes
         const double most = may_take_seconds ? seconds : moment;
         if (!factor_ && std::max(fixed.operations, takes_more_) < most) {
-            factor_.emplace(make({most, 10 * fixed.structure().l_size() + 250'000}));
+            factor_.emplace(make({most, most_growth * fixed.structure().l_size() + always_allowed}));
             if (!factor_->is_complete()) {
                 factor_.reset();
                 takes_more_ = most;

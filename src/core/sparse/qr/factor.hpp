@@ -398,8 +398,7 @@ template <class T> void apply_front_back(const Factor<T>& factor, i64 f, T* y, T
     std::fill(gathered + used, gathered + shape.rows, T(0));
     Array<std::pair<Panel, const T*>> panels;
     for_panels(factor, f, [&](const Panel& panel, const T* kept) { panels.emplace_back(panel, kept); });
-    for (; !panels.empty(); panels.pop_back())
-        apply_panel(panels.back().first, panels.back().second, gathered, false);
+    for (; !panels.empty(); panels.pop_back()) apply_panel(panels.back().first, panels.back().second, gathered, false);
     for (i64 i = 0; i < shape.rows; ++i) y[shape.labels[i]] = gathered[i];
 }
 

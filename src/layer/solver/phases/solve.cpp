@@ -44,7 +44,7 @@ private:
     // Partners take part in each call, and files have one reader at a time.
     static bool solves_in_threads(const Problem<T, I>& problem)
     {
-        constexpr i64 most_unknowns = 1 << 17;
+        constexpr i64 most_unknowns = 1 << 17;  // with more, one solve keeps all threads busy, and vectors get large
         return !problem.partners && !problem.on_disk() && problem.symbolic.order() <= most_unknowns;
     }
 

@@ -1,7 +1,8 @@
 // How the solvers' entries end a solve. All right-hand sides are refined plainly; a solution that fits to rounding and
 // leaves little of b is done. The others are corrected with exact residuals: by a factor with pivots from anywhere if
 // that is cheap, else by the one at hand, and by the dear one at last. Such a solution counts once it fits, or once its
-// corrections have shrunk to a thousandth of it; but none that leaves much of b replaces one that leaves little. What
+// corrections have shrunk to a thousandth of it. Then it must still leave little of b, unless the matrix is regular and
+// x so large that its own rounding errors leave more; and none that leaves much replaces one that leaves little. What
 // stays in doubt and leaves much of b ends in `singular`.
 #pragma once
 
@@ -15,8 +16,9 @@ template <class T> class JudgedRefinement {
     static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
     // Where a solution underflows, its residual does so, too.
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
-    static constexpr double settled = 1e-3;              // the last correction, as a share of x
-    static constexpr double least_given = 10 * epsilon;  // of b beside |op(A)| |x|
+    static constexpr double settled = 1e-3;  // the last correction, as a share of x
+    // Of b beside |op(A)| |x|, whose own rounding errors come near one epsilon: below that, they may have made x.
+    static constexpr double least_given = 10 * epsilon;
 
 public:
     JudgedRefinement(MeasuredSystem<T>& system, i64 columns, const StopRule& rule)
