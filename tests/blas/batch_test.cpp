@@ -239,18 +239,20 @@ TYPED_TEST(BlasBatch, ProductsWithOneResultComeInOrder)
     const T alpha = T(0.05f), beta = T(0.5f);
     struct Case {
         const char* name;
-        i64 ldc, stride_c, results;
+        i64 ldc, stride_c, results, in_a_row;
     };
     const auto a = random_values<T>(size * room, 1), b = random_values<T>(size * room, 3);
-    for (const Case& c : {Case{"one C", n, 0, 1},
-                          {"each C twice", n, room, size / 2},
-                          {"blocks of one matrix, ten times each", 40 * n, n, 40}}) {
+    for (const Case& c : {Case{"one C", n, 0, 1, 1},
+                          {"each C twice", n, room, size / 2, 1},
+                          {"each C seven times in a row", n, room, size / 7 + 1, 7},
+                          {"each C seven times in a row, and again later", n, room, size / 14, 7},
+                          {"blocks of one matrix, ten times each", 40 * n, n, 40, 1}}) {
         SCOPED_TRACE(c.name);
         auto values = random_values<T>((size + 1) * room + 41 * n * n, 2), expected = values;
         std::vector<const T*> a_at, b_at;
         std::vector<T*> c_at;
         for (i64 i = 0; i < size; ++i) {
-            const i64 place = i % c.results * c.stride_c;
+            const i64 place = i / c.in_a_row % c.results * c.stride_c;
             a_at.push_back(&a[size_t(i * room)]);
             b_at.push_back(&b[size_t(i * room)]);
             c_at.push_back(&values[size_t(place)]);
@@ -275,6 +277,7 @@ TYPED_TEST(BlasBatch, SmallProductsAddUpWhereverTheirResultsLie)
     struct Case {
         const char* name;
         i64 n, columns, ld, results, gap;  // every other result lies behind the gap
+        i64 in_a_row = 1;
     };
     const i64 size = 20'000, groups = 1;
     const T one = 1;
@@ -284,17 +287,19 @@ TYPED_TEST(BlasBatch, SmallProductsAddUpWhereverTheirResultsLie)
     for (const Case& p : {Case{"one vector, for which leading dimensions don't count", 4, 1, 1, 1, 0},
                           {"a matrix each", 4, 4, 4, size, 0},
                           {"each matrix twice", 4, 4, 4, size / 2, 0},
+                          {"each matrix three times in a row", 4, 4, 4, size / 3 + 1, 0, 3},
                           {"a matrix each, far apart", 8, 8, 8, size, 1 << 24},
                           {"each matrix twice, far apart", 8, 8, 8, size / 2, 1 << 24}}) {
         SCOPED_TRACE(p.name);
         const i64 room = p.n * p.columns;
+        const auto result_of = [&](i64 i) { return i / p.in_a_row * 7919 % p.results; };
         const std::unique_ptr<T, decltype(&std::free)> c(
             static_cast<T*>(std::calloc(size_t(p.results * room + p.gap), sizeof(T))), std::free);
         std::vector<const T*> a_at(size_t(size), a.data()), b_at;
         std::vector<T*> c_at;
         std::vector<T> expected(size_t(p.results * room));
         for (i64 i = 0; i < size; ++i) {
-            const i64 result = i * 7919 % p.results;
+            const i64 result = result_of(i);
             b_at.push_back(&b[size_t(i % 30)]);
             c_at.push_back(c.get() + result * room + result % 2 * p.gap);
             for (i64 entry = 0; entry < room; ++entry)
@@ -306,8 +311,7 @@ TYPED_TEST(BlasBatch, SmallProductsAddUpWhereverTheirResultsLie)
                        &p.ld, &groups, &size, 0);
         i64 wrong = 0;
         for (i64 i = 0; i < size; ++i)
-            wrong +=
-                !std::equal(c_at[size_t(i)], c_at[size_t(i)] + room, &expected[size_t(i * 7919 % p.results * room)]);
+            wrong += !std::equal(c_at[size_t(i)], c_at[size_t(i)] + room, &expected[size_t(result_of(i) * room)]);
         EXPECT_EQ(wrong, 0);
     }
 }

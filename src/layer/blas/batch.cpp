@@ -36,27 +36,31 @@ template <class Operation> void in_order(const Groups& groups, const Operation& 
         for (i64 i = 0; i < groups.sizes[g]; ++i) operation(g, number++);
 }
 
-// Whether no two of the results begin at one place. Products with the same result add to it in their order.
-template <class T> bool begin_apart(Operands<T> results, i64 first, i64 size)
+// How many results can be computed at the same time. Products in a row with one result add to it in their order; if a
+// result returns after others, all products must keep theirs.
+template <class T> i64 results_apart(Operands<T> results, i64 first, i64 size)
 {
     const i64 end = first + size;
-    i64 next = first + 1;
-    while (next < end && results[next - 1] < results[next]) ++next;
-    if (next >= end) return true;  // each lies behind the one before, as they mostly do
+    i64 count = 1, next = first + 1;
+    for (; next < end && results[next - 1] <= results[next]; ++next) count += results[next - 1] != results[next];
+    if (next >= end) return count;  // none lies before the last one, as it mostly is
 
     // Else a hash table tells, a third of which stays empty at the least.
     constexpr uint64_t golden = 0x9e3779b97f4a7c15;  // spreads neighbours over the table
     const uint64_t last = std::bit_ceil(uint64_t(size) * 3 / 2) - 1;
     const Buffer<const T*> found(i64(last + 1));
-    if (!found) return false;
+    if (!found) return 1;
     std::fill_n(found.data(), last + 1, nullptr);
+    count = 0;
     for (i64 i = first; i < end; ++i) {
+        if (i > first && results[i] == results[i - 1]) continue;
         uint64_t place = reinterpret_cast<uintptr_t>(results[i]) * golden >> 32 & last;
         for (; found[i64(place)]; place = (place + 1) & last)
-            if (found[i64(place)] == results[i]) return false;
+            if (found[i64(place)] == results[i]) return 1;
         found[i64(place)] = results[i];
+        ++count;
     }
-    return true;
+    return count;
 }
 
 constexpr double multiplications_per_nanosecond = 25;  // of a core in double precision
@@ -70,16 +74,14 @@ void multiply_group(const Product<T>& all, bool vectors, Operands<const T> a, Op
     const i64 threads = vok_serv_get_max_threads();
     const double work = std::max(work_of<T>(all.m, all.n, all.k), multiplications_per_call);
     const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
-    i64 pieces = pieces_lasting(nanoseconds, size, threads);
-    const bool few = size < 2 * threads, large = work >= 2 * least_work;
+    const i64 wanted = pieces_lasting(nanoseconds, size, threads);
     // What the kernels refuse goes to them in order, too: they know more letters than we do.
-    if (pieces > 1 && !(few && large) && !(all.fits() && begin_apart(c, first, size))) pieces = 1;
+    const i64 results = wanted > 1 && all.fits() ? results_apart(c, first, size) : 1;
 
     const bool stored = as_stored(all.transa);
     const i64 a_rows = stored ? all.m : all.k, a_columns = stored ? all.k : all.m;
-    // Too few products to go round, or some with one result: each is divided by itself, if it is enough for two
-    // threads.
-    if (large && (few || pieces == 1)) {
+    // Too few results to go round: each product is divided by itself, if it is enough for two threads.
+    if (results < 2 * threads && work >= 2 * least_work) {
         for (i64 i = first; i < first + size; ++i)
             if (vectors)
                 threaded::gemv(all.transa, a_rows, a_columns, all.alpha, a[i], all.lda, b[i], 1, all.beta, c[i], 1);
@@ -101,10 +103,17 @@ void multiply_group(const Product<T>& all, bool vectors, Operands<const T> a, Op
             core::gemm(all.transa, all.transb, all.m, all.n, all.k, all.alpha, a[i], all.lda, b[i], all.ldb, all.beta,
                        c[i], all.ldc);
     };
+    // A piece leaves the products that continue a result to the piece before it.
+    const i64 pieces = std::min(wanted, results), end = first + size;
+    const auto next_result = [&](i64 i) {
+        while (i > first && i < end && c[i] == c[i - 1]) ++i;
+        return i;
+    };
     const Crew crew(std::min(threads, pieces), nanoseconds);
     run_parallel(pieces, crew.threads(), [&](i64 piece) {
         const Slice s = slice_even(size, pieces, piece);
-        for (i64 i = s.first; i < s.first + s.size; ++i) multiply(first + i);
+        const i64 stop = next_result(first + s.first + s.size);
+        for (i64 i = next_result(first + s.first); i < stop; ++i) multiply(i);
     });
 }
 

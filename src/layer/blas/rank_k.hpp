@@ -12,6 +12,7 @@
 #include "common/names.hpp"
 #include "common/scalar.hpp"
 #include "common/split.hpp"
+#include "layer/blas/gemm.hpp"
 #include "layer/blas/work.hpp"
 #include "layer/parallel/runner.hpp"
 
@@ -207,8 +208,8 @@ template <class Update> void update_triangle(const Update& u, double work, const
     const i64 threads = crew.threads();
     if (threads == 1) return update_here();
 
-    // Adding the chunks up pays when they are longer than C's side.
-    if (u.k / threads >= u.n && update_by_chunks(u, threads, routine)) return;
+    // Adding the chunks up pays when C is small and they are longer than its side.
+    if (u.n <= longest_side_for_chunks && u.k / threads >= u.n && update_by_chunks(u, threads, routine)) return;
     // So a thread's share is about four places.
     const i64 levels = std::min(i64(std::ceil(std::sqrt(2 * threads))), u.n / (2 * least_tile_edge));
     if (levels < 1) return update_here();
