@@ -77,9 +77,9 @@ template <class I> struct Part {
 };
 
 // Each position and each size is written by one rank; they are 0 on the others.
-template <class I> class Dissector {
+template <class I> class RankDissector {
 public:
-    Dissector(const Runs<I>& runs, std::span<I> run_at, std::span<I> tree_sizes, Barrier& threads)
+    RankDissector(const Runs<I>& runs, std::span<I> run_at, std::span<I> tree_sizes, Barrier& threads)
         : runs_(runs), run_at_(run_at), tree_sizes_(tree_sizes), threads_(threads)
     {
     }
@@ -216,7 +216,7 @@ template <class I> Dissection<I> dissect(const RankTeam& team, const SpreadGraph
     });
     Tracked<I> run_at = team.obtain<I>(top.size(), 0);
     Dissection<I> result{team.obtain<I>(n), team.obtain<I>(n), team.obtain<I>(2 * leaves, 0)};
-    Dissector<I>(runs, run_at, result.tree_sizes, threads).dissect(team, top, part);
+    RankDissector<I>(runs, run_at, result.tree_sizes, threads).dissect(team, top, part);
     threads.wait(0);
     team.ranks.sum_everywhere(run_at.data(), top.size());
     team.ranks.sum_everywhere(result.tree_sizes.data(), 2 * leaves);

@@ -118,33 +118,34 @@ public:
     // Calls refine() on the root, and returns its status on all ranks.
     i32 run(FunctionRef<i32()> refine)
     {
-        Order order;
+        Command command;
         if (ranks_.is_root()) {
-            const i32 failure = status_of_failures([&] { order.status = refine(); });
-            if (failure != status::ok) order.status = failure;
-            return ranks_.broadcast_value(order).status;
+            const i32 failure = status_of_failures([&] { command.status = refine(); });
+            if (failure != status::ok) command.status = failure;
+            return ranks_.broadcast_value(command).status;
         }
         // Of a task that fails, the root has heard.
-        while ((order = ranks_.broadcast_value(order)).task != Task::end) status_of_failures([&] { take_part(order); });
-        return order.status;
+        while ((command = ranks_.broadcast_value(command)).task != Task::end)
+            status_of_failures([&] { take_part(command); });
+        return command.status;
     }
 
 private:
     enum class Task { end, multiply, multiply_moduli, correct, gather };
-    struct Order {
+    struct Command {
         Task task = Task::end;
         i64 columns = 0;
         i32 status = status::ok;  // of the refinement that ends
     };
 
-    void take_part(const Order& order)
+    void take_part(const Command& command)
     {
-        if (order.task == Task::multiply) multiply_rows<T>(values_, order.columns, nullptr, nullptr);
-        if (order.task == Task::multiply_moduli) multiply_rows<Real<T>>(moduli_, order.columns, nullptr, nullptr);
-        if (order.task == Task::correct) path_.solve_unrefined(order.columns, nullptr, nullptr);
-        if (order.task == Task::gather) gather_entries();
+        if (command.task == Task::multiply) multiply_rows<T>(values_, command.columns, nullptr, nullptr);
+        if (command.task == Task::multiply_moduli) multiply_rows<Real<T>>(moduli_, command.columns, nullptr, nullptr);
+        if (command.task == Task::correct) path_.solve_unrefined(command.columns, nullptr, nullptr);
+        if (command.task == Task::gather) gather_entries();
     }
-    void ask_for(Task task, i64 columns) const { ranks_.broadcast_value(Order{task, columns}); }
+    void ask_for(Task task, i64 columns) const { ranks_.broadcast_value(Command{task, columns}); }
 
     // The ranks' sums have the digits of T, whatever is asked for.
     void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes, bool) override

@@ -42,7 +42,8 @@ public:
     // Writes a node that the last step left unfinished, as it is.
     void write_unfinished(Range node);
 
-    // Needs the least memory: the buffers hold supernode s, and from `slot` on the rows of one source that reach it.
+    // For exported steps. Needs the least memory: the buffers hold supernode s, and from `slot` on the rows of one
+    // source that reach it.
     void single_step(i64 s, Room slot);
 
     // Of the supernodes factored so far.

@@ -17,7 +17,8 @@ template <class T, class I> struct Factorization {
     MatrixValues<T, I> entries;
     SmallPivots<Real<T>> small_pivots;
 
-    // If set, both receive order() values in the factor's order: the diagonal of A, and that of the factor.
+    // For exported steps. If set, both receive order() values in the factor's order: the diagonal of A, and that of the
+    // factor.
     T* matrix_diagonal = nullptr;
     T* factor_diagonal = nullptr;
 

@@ -38,13 +38,13 @@ template <class T, class I> struct FusedCall {
     T* x = nullptr;
     Operation operation = Operation::plain;
 
-    bool one_level = false;  // all supernodes are one range, whatever the tree
+    bool one_level = false;  // all supernodes are one range, whatever the tree; for exported steps
 };
 
 struct FusedResult {
     i32 status = status::ok;
     i64 replaced = 0;        // pivots, in the supernodes that this call factored
-    double factored_at = 0;  // the time when the factorization had ended; 0 without one
+    double factored_at = 0;  // the time when the factorization had ended, for exported steps; 0 without one
 };
 
 // Throws nothing. The slot's counts of pivots cover the whole factor afterwards.

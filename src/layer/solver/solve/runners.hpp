@@ -13,7 +13,8 @@ template <class T, class I> struct Solve {
     Tree<I> tree = Tree<I>::one_leaf(factor.structure.supernodes);
     RowMaps<T, I> maps = {};
 
-    // In place and on this thread: the supernodes one after the other, all columns at once. Needs no tree and no maps.
+    // For exported steps. In place and on this thread: the supernodes one after the other, all columns at once. Needs
+    // no tree and no maps.
     void in_turn(Vectors<T> x) const;
 
     // From b to x, which may be the same. Chunks of columns run side by side; threads that are left walk the tree.
