@@ -175,7 +175,7 @@ public:
     }
 
     // F := Q' F, which has the rows of R on top and below them those for the parent.
-    void factorize(i64 f)
+    void factorize(i64 f, Helpers helpers)
     {
         const Front& front = tree_.fronts[f];
         const i64* const stair = stair_of(front);
@@ -187,7 +187,7 @@ public:
         i64 kept = 0;
         const auto run = [&](const Panel& panel, bool tolerant) {
             const i64 live =
-                step.run(panel, tolerant ? &dependence : nullptr, room_for_panel(f, kept, panel.numbers()));
+                step.run(panel, tolerant ? &dependence : nullptr, room_for_panel(f, kept, panel.numbers()), helpers);
             if (live > 0) kept += Panel(panel.column, panel.row, live, stair).numbers();
             return live;
         };

@@ -11,6 +11,7 @@
 #include <bit>
 #include <cstring>
 
+#include "common/function_ref.hpp"
 #include "core/lapack/eigen_bulge.hpp"
 #include "core/sparse/qr/dependence.hpp"
 #include "core/sparse/qr/layout.hpp"
@@ -27,6 +28,10 @@ constexpr i64 least_blocked_width = 8, least_blocked_columns = 24;
 // But a narrow front has hardly more than the panel.
 constexpr i64 highest_in_place = 2048;
 constexpr bool needs_copy(i64 rows, i64 columns) { return rows > highest_in_place && columns > widest_strip; }
+
+// Free threads help to update a front, in pieces of so many columns.
+constexpr i64 piece_of_update = 64;
+using Helpers = FunctionRef<void(i64 pieces, FunctionRef<void(i64 piece)> body)>;
 
 // A column can have millions of rows, and one accumulator for all of them loses most digits of single precision. So
 // only so many terms, or rows of a matrix product, are added in one go, and longer sums are those of their halves.
@@ -115,12 +120,17 @@ template <class Body> auto with_strip(i64 columns, const Body& body)
     return body.template operator()<widest_strip>();
 }
 
-// The numbers that a PanelStep works in: a reflector beside the copy of a strip, or the products of V with the front,
-// once for all rows and once for each time that they are halved.
-constexpr i64 panel_work(i64 rows, i64 columns)
+// The products of V with so many columns of a front: once for all rows, and once for each time that they are halved.
+constexpr i64 products_with(i64 rows, i64 columns)
 {
     const i64 halvings = std::bit_width(size_t(std::max<i64>(rows - 1, 0) / longest_product));
-    return std::max(rows * (needs_copy(rows, columns) ? 1 + widest_strip : 1), (1 + halvings) * widest_strip * columns);
+    return (1 + halvings) * widest_strip * columns;
+}
+
+// The numbers that a PanelStep works in: a reflector beside the copy of a strip, or products.
+constexpr i64 panel_work(i64 rows, i64 columns)
+{
+    return std::max(rows * (needs_copy(rows, columns) ? 1 + widest_strip : 1), products_with(rows, columns));
 }
 
 // Factors one panel of a front and updates the columns behind it.
@@ -133,7 +143,7 @@ public:
 
     // Returns how many columns got a reflector: the panel closes before one that depends on others, if `dependence`
     // isn't null. `kept` gets the block.
-    i64 run(const Panel& planned, const Dependence<T>* dependence, T* kept)
+    i64 run(const Panel& planned, const Dependence<T>* dependence, T* kept, Helpers helpers)
     {
         const i64 live = with_strip(planned.width, [&]<i64 width> { return factor<width>(planned, dependence); });
         if (live == 0) return 0;
@@ -142,7 +152,7 @@ public:
 
         const i64 behind = panel.column + strip_for(planned.width);
         if (products_pay(panel, columns_ - behind))
-            update_by_products(panel, behind, kept);
+            update_by_products(panel, behind, kept, helpers);
         else
             for (i64 j = behind; j < columns_; j += widest_strip)
                 with_strip(columns_ - j, [&]<i64 width> { update_strip<width>(panel, j); });
@@ -251,17 +261,21 @@ private:
     }
 
     // C := Q' C = C - V T' V' C. To the kernels, which go by columns, C and V are their transposes.
-    void update_by_products(const Panel& panel, i64 first, T* v) const
+    void update_by_products(const Panel& panel, i64 first, T* v, Helpers helpers) const
     {
-        const i64 k = panel.width, count = columns_ - first;
+        const i64 k = panel.width;
         for (i64 i = 0; i < k; ++i) {
             std::fill(v + i * k + i, v + (i + 1) * k, T(0));
             v[i * k + i] = 1;
         }
-        T* const c = front_ + panel.row * pitch_ + first;
-        multiply(panel.height, k, c, count, v, work_);
-        core::trmm('R', 'U', 'N', 'N', count, k, T(1), t_[0], widest_strip, work_, count);
-        core::gemm('N', 'N', count, panel.height, k, T(-1), work_, count, v, k, T(1), c, pitch_);
+        helpers(ceil_div(columns_ - first, piece_of_update), [&](i64 piece) {
+            const i64 from = first + piece * piece_of_update, count = std::min(columns_ - from, piece_of_update);
+            T *const c = front_ + panel.row * pitch_ + from, *const products =
+                                                                 work_ + products_with(panel.height, from - first);
+            multiply(panel.height, k, c, count, v, products);
+            core::trmm('R', 'U', 'N', 'N', count, k, T(1), t_[0], widest_strip, products, count);
+            core::gemm('N', 'N', count, panel.height, k, T(-1), products, count, v, k, T(1), c, pitch_);
+        });
     }
 
     T* const front_;

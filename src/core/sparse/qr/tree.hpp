@@ -7,6 +7,9 @@
 
 namespace vok::sparse::qr {
 
+// That the fronts' rows of R may have, as a share of its entries.
+constexpr double most_zeros = 0.1;
+
 // By column number.
 struct ColumnOrder {
     Array<i64> column;  // of A
@@ -66,18 +69,27 @@ public:
     const i64* places_in_parent(const Front& front) const { return in_parent.data() + front.list + front.pivots; }
 
 private:
-    // A column joins the one before it when its row of R is that one's without the diagonal.
+    // A column joins the front of the one before it where R gets few zeros by that. A front more costs time, above all
+    // in a long chain, where each hands nearly all that it has to the next.
     static Array<Front> supernodes(const ColumnOrder& order)
     {
         const i64 n = i64(order.parent.size());
         Array<Front> runs;
         Array<i64> run_of(n);
         runs.reserve(n);
+        double entries = 0;  // that R has in the last run
         for (i64 j = 0; j < n; ++j) {
-            if (j == 0 || order.parent[j - 1] != j || order.length[j] != order.length[j - 1] - 1)
-                runs.push_back({j, 0, order.length[j], -1, 0});
-            ++runs.back().pivots;
-            runs.back().parent = order.parent[j];
+            const bool continues = j > 0 && order.parent[j - 1] == j;
+            const double pivots = continues ? double(runs.back().pivots) : 0;
+            const double numbers = pivots * (pivots + 1) / 2 + (pivots + 1) * double(order.length[j]);
+            entries += double(order.length[j]);
+            if (!continues || numbers > (1 + most_zeros) * entries) {
+                runs.push_back({j, 0, 0, -1, 0});
+                entries = double(order.length[j]);
+            }
+            Front& run = runs.back();
+            run.width = run.pivots++ + order.length[j];
+            run.parent = order.parent[j];
             run_of[j] = i64(runs.size()) - 1;
         }
         for (Front& run : runs)

@@ -1,4 +1,4 @@
-// The multifrontal QR factorization and its solves. Each front is the work of one thread.
+// The multifrontal QR factorization and its solves. Each front is the work of one thread; those that are free help it.
 #pragma once
 
 #include <atomic>
@@ -99,7 +99,7 @@ public:
             try {
                 if (!out_of_memory) {
                     worker.assemble(f);
-                    worker.factorize(f);
+                    worker.factorize(f, [](i64 pieces, auto body) { run_parallel(pieces, body); });
                     worker.pass_on(f);
                 }
             } catch (const NoMemory&) {
