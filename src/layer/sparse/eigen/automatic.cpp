@@ -1,17 +1,16 @@
 // The automatic choice for eigenvalues. An inverse next to the wanted end of the spectrum finds them, by dense LAPACK
 // where they are a large part of all. Products with A come first where they may end before the inverse is factored, as
-// for the largest values, which mostly lie far apart. They come last where the inverse doesn't help: its factor doesn't
-// fit into memory, B isn't definite, or some values lie so far out that they drown the others.
+// in a net without small separators. They come last where the inverse doesn't help: its factor doesn't fit into memory,
+// B isn't definite, or some values lie so far out that they drown the others.
 #include "layer/sparse/eigen/shifted_inverse.hpp"
 
 namespace vok::sparse::eigen {
 
 namespace {
 
-constexpr double restarts_for_largest = 30;
-// Fewer hardly ever suffice.
+// Fewer restarts with products hardly ever suffice, and would only delay the factorization of a flat structure.
 constexpr double least_restarts = 20;
-// The factorization runs so many times faster than products with a long basis.
+// Its operations run so many times faster than those of products with a long basis.
 constexpr double speed_of_factor = 5;
 constexpr double share_of_memory = 0.5;
 // A Krylov basis with this share of all columns takes longer than dense LAPACK, which needs so many dense matrices.
@@ -57,32 +56,30 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         }
         return pairs.outcome == VOK_EV_CONVERGED && !is_doubtful(pairs, request);
     };
-    if (request.largest && products_suffice(restarts_for_largest)) return pairs;
-
-    // What single precision can't do at once is left to double precision.
-    if constexpr (std::is_same_v<T, float>) {
-        throw Failure{VOK_SPARSE_INTERNAL_ERROR};
-    } else {
-        try {
-            ShiftedInverse<T> inverse(op, request);
-            // Products need the inverse of B, which has a factor of its own unless it is diagonal.
-            const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
-            const double work = inverse.factor().operations() / speed_of_factor;
-            if (has_products && products_suffice(work / (n * columns * columns))) return pairs;
-            if (fits_memory(inverse.factor().numbers())) {
-                pairs = inverse.solve(densely);
-                if (pairs.outcome != VOK_EV_STAGNATED) return pairs;
-            }
-        } catch (const Failure&) {
-            // Products may do without memory for the factor, and with an indefinite B.
-        } catch (const std::bad_alloc&) {
-            // The factor left none for the basis.
+    try {
+        ShiftedInverse<T> inverse(op, request);
+        // Products need the inverse of B, which has a factor of its own unless it is diagonal.
+        const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
+        const double work = inverse.factor().operations() / speed_of_factor;
+        if (has_products && products_suffice(work / (n * columns * columns))) return pairs;
+        if (fits_memory(inverse.factor().numbers())) {
+            pairs = inverse.solve(densely);
+            // Where the inverse reaches its limit, products mostly do too, after a far longer time.
+            if (pairs.outcome != VOK_EV_STAGNATED) return pairs;
         }
+    } catch (const Failure&) {
+        // Products may do without memory for the factor, and with an indefinite B.
+    } catch (const std::bad_alloc&) {
+        // The factor left none for the basis.
     }
     return solve_by_products(op, request);
 }
 
-template Pairs<float> solve_automatically(Operator<float>&, const Request&);
+// The callers turn to a copy in double precision.
+template <> Pairs<float> solve_automatically(Operator<float>&, const Request&)
+{
+    throw Failure{VOK_SPARSE_INTERNAL_ERROR};
+}
 template Pairs<double> solve_automatically(Operator<double>&, const Request&);
 
 }  // namespace vok::sparse::eigen
