@@ -8,16 +8,16 @@
  * routines prepare the handle of A for their products, so no other thread may use it meanwhile. Values come in
  * ascending order, a multiple one as often as it occurs. Equal calls start from equal random numbers.
  * For matrices in single precision, a copy in double precision gives the smallest values, which would drown in rounding
- * errors; also the largest where they are small beside the others, or left to the automatic method.
+ * errors; also the largest where they are small beside the others.
  *
  * Left to themselves, the routines find the smallest values next to a shift s that they place just below them: the
  * direct solver (solver.h) factors A - s B, and a few steps of Krylov-Schur with that inverse do what products with A
- * reach late or never, as for the first frequencies of a frame. The smallest singular values come from the R of a
- * sparse QR factorization in the same way, if a few products don't find them, or from a factor of A^T A where R would
- * be dense. The largest eigenvalues come from a shift just above them. Products come first where a factor would take as
- * long, and last where it wouldn't fit into memory or B isn't definite. Dense LAPACK finds a large part of all
- * eigenvalues. For the smallest ones, B may have rows of zeros, as nodes without mass have. Where some wanted values
- * are more than six decades larger than others, these may be lost beside them: then the outcome tells so.
+ * reach late or never, as for the first frequencies of a frame. The smallest singular values come from a factor of
+ * A^T A in the same way, or from the R of a sparse QR factorization where squares would drown them. Products with A
+ * come first for the largest values, and where a factor would take as long. They come last where it wouldn't fit into
+ * memory, and for a B that isn't definite. Dense LAPACK finds a large part of all eigenvalues. For the smallest ones, B
+ * may have rows of zeros, as nodes without mass have. Where some wanted values are more than six decades larger than
+ * others, these may be lost beside them: then the outcome tells so.
  *
  * Two methods can be asked for.
  *

@@ -1,14 +1,15 @@
 // The automatic choice for eigenvalues. An inverse next to the wanted end of the spectrum finds them, by dense LAPACK
 // where they are a large part of all. Products with A come first where they may end before the inverse is factored, as
-// in a net without small separators. They come last where the inverse doesn't help: its factor doesn't fit into memory,
-// B isn't definite, or some values lie so far out that they drown the others.
+// for the largest values, which mostly lie far apart, or in a net without small separators. They come last where the
+// inverse doesn't help: its factor doesn't fit into memory, B isn't definite, or some values lie so far out that they
+// drown the others.
 #include "layer/sparse/eigen/shifted_inverse.hpp"
 
 namespace vok::sparse::eigen {
 
 namespace {
 
-// Fewer restarts with products hardly ever suffice, and would only delay the factorization of a flat structure.
+// So many mostly suffice for the largest values, and fewer hardly ever do for others.
 constexpr double least_restarts = 20;
 // Its operations run so many times faster than those of products with a long basis.
 constexpr double speed_of_factor = 5;
@@ -44,9 +45,11 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
 {
     const double n = double(op.order()), columns = double(request.basis_size(op.order()));
     const bool densely = columns > large_basis * n && fits_memory(dense_matrices * n * n);
+    // Products need the inverse of B, which has a factor of its own unless it is diagonal.
+    const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
     Pairs<T> pairs;
     const auto products_suffice = [&](double restarts) {
-        if (densely || restarts < least_restarts) return false;
+        if (densely || !has_products || restarts < least_restarts) return false;
         Request shorter = request;
         shorter.limit = std::min(i64(restarts), request.limit);
         try {
@@ -56,30 +59,31 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         }
         return pairs.outcome == VOK_EV_CONVERGED && !is_doubtful(pairs, request);
     };
-    try {
-        ShiftedInverse<T> inverse(op, request);
-        // Products need the inverse of B, which has a factor of its own unless it is diagonal.
-        const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
-        const double work = inverse.factor().operations() / speed_of_factor;
-        if (has_products && products_suffice(work / (n * columns * columns))) return pairs;
-        if (fits_memory(inverse.factor().numbers())) {
-            pairs = inverse.solve(densely);
-            // Where the inverse reaches its limit, products mostly do too, after a far longer time.
-            if (pairs.outcome != VOK_EV_STAGNATED) return pairs;
+    if (request.largest && products_suffice(least_restarts)) return pairs;
+
+    // What single precision can't do at once is left to double precision.
+    if constexpr (std::is_same_v<T, float>) {
+        throw Failure{VOK_SPARSE_INTERNAL_ERROR};
+    } else {
+        try {
+            ShiftedInverse<T> inverse(op, request);
+            const double work = inverse.factor().operations() / speed_of_factor;
+            if (products_suffice(work / (n * columns * columns))) return pairs;
+            if (fits_memory(inverse.factor().numbers())) {
+                pairs = inverse.solve(densely);
+                // Where the inverse reaches its limit, products mostly do too, after a far longer time.
+                if (pairs.outcome != VOK_EV_STAGNATED) return pairs;
+            }
+        } catch (const Failure&) {
+            // Products may do without memory for the factor, and with an indefinite B.
+        } catch (const std::bad_alloc&) {
+            // The factor left none for the basis.
         }
-    } catch (const Failure&) {
-        // Products may do without memory for the factor, and with an indefinite B.
-    } catch (const std::bad_alloc&) {
-        // The factor left none for the basis.
+        return solve_by_products(op, request);
     }
-    return solve_by_products(op, request);
 }
 
-// The callers turn to a copy in double precision.
-template <> Pairs<float> solve_automatically(Operator<float>&, const Request&)
-{
-    throw Failure{VOK_SPARSE_INTERNAL_ERROR};
-}
+template Pairs<float> solve_automatically(Operator<float>&, const Request&);
 template Pairs<double> solve_automatically(Operator<double>&, const Request&);
 
 }  // namespace vok::sparse::eigen
