@@ -12,12 +12,12 @@
  *
  * Left to themselves, the routines find the smallest values next to a shift s that they place just below them: the
  * direct solver (solver.h) factors A - s B, and a few steps of Krylov-Schur with that inverse do what products with A
- * reach late or never, as for the first frequencies of a frame. The smallest singular values come from the R of a
- * sparse QR factorization in the same way, if a few products don't find them, or from a factor of A^T A where R would
- * be dense. Products also come first for the largest values, and where a factor would take as long. They go on where it
- * wouldn't fit into memory, and for a B that isn't definite. Dense LAPACK finds a large part of all eigenvalues. For
- * the smallest values, B may have rows of zeros, as nodes without mass have. Where some wanted values are ten decades
- * larger than others, these may be lost beside them: then the outcome tells so.
+ * reach late or never, as for the first frequencies of a frame. The smallest singular values come from a factor of
+ * A^T A in the same way, or from the R of a sparse QR factorization where squares would drown them. Products with A
+ * come first for the largest values, and where a factor would take as long. They come last where it wouldn't fit into
+ * memory, and for a B that isn't definite. Dense LAPACK finds a large part of all eigenvalues. For the smallest ones, B
+ * may have rows of zeros, as nodes without mass have. Where some wanted values are more than six decades larger than
+ * others, these may be lost beside them: then the outcome tells so.
  *
  * Two methods can be asked for.
  *

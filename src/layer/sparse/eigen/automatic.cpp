@@ -1,17 +1,17 @@
 // The automatic choice for eigenvalues. An inverse next to the wanted end of the spectrum finds them, by dense LAPACK
 // where they are a large part of all. Products with A come first where they may end before the inverse is factored, as
-// for the largest values, which mostly lie far apart. They come last where the inverse doesn't help: its factor doesn't
-// fit into memory, B isn't definite, or some values lie so far out that they drown the others.
+// for the largest values, which mostly lie far apart, or in a net without small separators. They come last where the
+// inverse doesn't help: its factor doesn't fit into memory, B isn't definite, or some values lie so far out that they
+// drown the others.
 #include "layer/sparse/eigen/shifted_inverse.hpp"
 
 namespace vok::sparse::eigen {
 
 namespace {
 
-constexpr double restarts_for_largest = 30;
-// Fewer hardly ever suffice.
+// So many mostly suffice for the largest values, and fewer hardly ever do for others.
 constexpr double least_restarts = 20;
-// The factorization runs so many times faster than products with a long basis.
+// Its operations run so many times faster than those of products with a long basis.
 constexpr double speed_of_factor = 5;
 constexpr double share_of_memory = 0.5;
 // A Krylov basis with this share of all columns takes longer than dense LAPACK, which needs so many dense matrices.
@@ -45,9 +45,11 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
 {
     const double n = double(op.order()), columns = double(request.basis_size(op.order()));
     const bool densely = columns > large_basis * n && fits_memory(dense_matrices * n * n);
+    // Products need the inverse of B, which has a factor of its own unless it is diagonal.
+    const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
     Pairs<T> pairs;
     const auto products_suffice = [&](double restarts) {
-        if (densely || restarts < least_restarts) return false;
+        if (densely || !has_products || restarts < least_restarts) return false;
         Request shorter = request;
         shorter.limit = std::min(i64(restarts), request.limit);
         try {
@@ -57,7 +59,7 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         }
         return pairs.outcome == VOK_EV_CONVERGED && !is_doubtful(pairs, request);
     };
-    if (request.largest && products_suffice(restarts_for_largest)) return pairs;
+    if (request.largest && products_suffice(least_restarts)) return pairs;
 
     // What single precision can't do at once is left to double precision.
     if constexpr (std::is_same_v<T, float>) {
@@ -65,12 +67,11 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
     } else {
         try {
             ShiftedInverse<T> inverse(op, request);
-            // Products need the inverse of B, which has a factor of its own unless it is diagonal.
-            const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
             const double work = inverse.factor().operations() / speed_of_factor;
-            if (has_products && products_suffice(work / (n * columns * columns))) return pairs;
+            if (products_suffice(work / (n * columns * columns))) return pairs;
             if (fits_memory(inverse.factor().numbers())) {
                 pairs = inverse.solve(densely);
+                // Where the inverse reaches its limit, products mostly do too, after a far longer time.
                 if (pairs.outcome != VOK_EV_STAGNATED) return pairs;
             }
         } catch (const Failure&) {
@@ -78,8 +79,8 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         } catch (const std::bad_alloc&) {
             // The factor left none for the basis.
         }
+        return solve_by_products(op, request);
     }
-    return solve_by_products(op, request);
 }
 
 template Pairs<float> solve_automatically(Operator<float>&, const Request&);

@@ -25,6 +25,15 @@ template <class I, class Make> Owned<I> made_by(const Make& make)
     return Owned<I>(handle);
 }
 
+// Products and conversions only read a handle's arrays.
+template <class T> Owned<i64> handle_on(i32 base, i64 m, i64 n, const T* a, const i64* ia, const i64* ja)
+{
+    i64 *const starts = const_cast<i64*>(ia), *const columns = const_cast<i64*>(ja);
+    return made_by<i64>([&](Handle<i64>** made) {
+        return exported::create_csr(as<T>, made, base, m, n, starts, starts + 1, columns, const_cast<T*>(a));
+    });
+}
+
 template <class T, class I> Triangle<T> upper_entries(const FormatRecord<I>& csr)
 {
     const i64 base = csr.index_base;
@@ -217,19 +226,24 @@ template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* hand
     return std::make_unique<HandleMatrix<T, I>>(std::move(own), descr);
 }
 
+template <class T>
+std::unique_ptr<Matrix<T>> matrix_of(i64 m, i64 n, const Array<T>& a, const Array<i64>& ia, const Array<i64>& ja)
+{
+    return std::make_unique<HandleMatrix<T, i64>>(handle_on(0, m, n, a.data(), ia.data(), ja.data()),
+                                                  Descr{VOK_SPARSE_GENERAL, 0, 0});
+}
+
 template <class T> std::unique_ptr<Matrix<T>> matrix_of(i64 n, const T* a, const i64* ia, const i64* ja, i32 mode)
 {
-    // Products and conversions only read a handle's arrays.
-    i64 *const starts = const_cast<i64*>(ia), *const columns = const_cast<i64*>(ja);
-    Owned<i64> own = made_by<i64>([&](Handle<i64>** made) {
-        return exported::create_csr(as<T>, made, 1, n, n, starts, starts + 1, columns, const_cast<T*>(a));
-    });
-    return std::make_unique<HandleMatrix<T, i64>>(std::move(own),
+    return std::make_unique<HandleMatrix<T, i64>>(handle_on(1, n, n, a, ia, ja),
                                                   Descr{VOK_SPARSE_SYMMETRIC, mode, VOK_SPARSE_NON_UNIT});
 }
 
 #define INSTANCE(T, I) template std::unique_ptr<Matrix<T>> matrix_of<T>(Handle<I>*, Descr);
 VOK_EACH_REAL_AND_INDEX(INSTANCE)
+template std::unique_ptr<Matrix<float>> matrix_of(i64, i64, const Array<float>&, const Array<i64>&, const Array<i64>&);
+template std::unique_ptr<Matrix<double>> matrix_of(i64, i64, const Array<double>&, const Array<i64>&,
+                                                   const Array<i64>&);
 template std::unique_ptr<Matrix<float>> matrix_of(i64, const float*, const i64*, const i64*, i32);
 template std::unique_ptr<Matrix<double>> matrix_of(i64, const double*, const i64*, const i64*, i32);
 

@@ -64,6 +64,10 @@ protected:
 // For a CSR or BSR handle, which stays the caller's.
 template <class T, class I> std::unique_ptr<Matrix<T>> matrix_of(Handle<I>* handle, vok_sparse_descr descr);
 
+// For compressed rows from 0, whose arrays stay the caller's.
+template <class T>
+std::unique_ptr<Matrix<T>> matrix_of(i64 m, i64 n, const Array<T>& a, const Array<i64>& ia, const Array<i64>& ja);
+
 // For the arrays of a triangle (VOK_SPARSE_UPPER or _LOWER) in compressed rows from 1, which stay the caller's.
 template <class T> std::unique_ptr<Matrix<T>> matrix_of(i64 n, const T* a, const i64* ia, const i64* ja, i32 mode);
 template <class T> std::unique_ptr<Matrix<T>> matrix_of(const Triangle<T>& upper)

@@ -1,9 +1,10 @@
 // The values at one end of the spectrum of A x = e B x, by the inverse of A - s B for a shift s beyond that end.
 //
 // The first shift is 0, or the next one below at which the matrix is definite. If the pairs that it gives aren't all
-// good after a few restarts, they still tell where the wanted values lie: the shift moves to a tenth of their spread
-// below the first, where the inverse sets them apart, and the restarts double. The first pairs stay if they are good,
-// for tiny values are only accurate next to a near shift, and the others next to a far one.
+// good after a few restarts, they still tell where the wanted values lie: the shift moves close to the first, where the
+// inverse sets it further apart from the others, and the restarts double. The first pairs stay if they are good, for
+// tiny values are only accurate next to a near shift, and the others next to a far one. A value so far below the others
+// that no shift suits both leaves these to products.
 //
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
@@ -56,17 +57,18 @@ public:
     }
 
 private:
+    // The first mostly suffice next to a good shift. With fewer, a large factor is computed more often; with more, a
+    // bad shift stays for longer. Where the last don't suffice, more mostly don't either.
     static constexpr i64 first_restarts = 8, most_restarts = 256;
-    static constexpr i64 spare_digits = 1;  // that estimates must have before the residuals are computed
-    // Of the shift from the first value, as a share of the wanted ones' spread.
-    static constexpr double best_distance = 0.1;
-    // Copies of one value have no spread. Then the shift comes so much nearer.
-    static constexpr double nearer = 1e-3;
+    // Of the next shift from the first value, as a share of the last one's from this shift. The smaller it is, the
+    // sooner a far shift arrives; but the errors of the last value grow with its inverse.
+    static constexpr double next_distance = 1e-3;
     // The first shift where A isn't definite, as a share of its usual row.
     static constexpr double first_distance = 1e-8;
     // A shift where B outweighs A, and shows whether it is definite, but for parts below the inverse of this.
     static constexpr double far_distance = 1e6;
-    // Copies of a value may be missing if the inverse has less than this share of its largest one.
+    // Rounding may let a singular matrix be factored. Then the inverse has one huge value, and copies may be missing
+    // among those that have less than this share of it.
     static constexpr double clear_share = 1e-10;
 
     // Brings the usual row near 1.
@@ -81,8 +83,8 @@ private:
     void factor_below(T value, T distance)
     {
         for (;; distance *= 10) {
-            // B isn't definite, or has so little that a wanted value is infinite.
-            require(distance * epsilon<T> < 1 / epsilon<T>, VOK_SPARSE_NOT_SUPPORTED);
+            // B isn't definite, or a wanted value of the inverse is 0 or infinite.
+            require(distance > 0 && distance * epsilon<T> < 1 / epsilon<T>, VOK_SPARSE_NOT_SUPPORTED);
             if (factor_.factor(value - distance)) return;
         }
     }
@@ -93,7 +95,6 @@ private:
         Request request = request_;
         request.largest = request.vectors = true;
         request.true_residuals = false;
-        request.digits += spare_digits;
         i64 known = 0;  // good pairs
         for (i64 restarts = first_restarts;; restarts *= 2) {
             request.limit = std::min(restarts, request_.limit);
@@ -102,9 +103,11 @@ private:
             const i64 clear = take_after(known, found);
             const i64 good = std::min(count_good(), clear);
             if (converged && good == count_) return VOK_EV_CONVERGED;
-            if (restarts >= std::min(most_restarts, request_.limit)) return VOK_EV_LIMIT_REACHED;
-            if (!move_shift() && converged) return VOK_EV_STAGNATED;
+            if (restarts >= std::min(most_restarts, request_.limit))
+                return converged ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
             known = converged ? good : 0;
+            const T last = std::max(found.values.back(), epsilon<T> * found.values.front());
+            factor_below(factor_.scale * pairs_.values.front(), T(next_distance) / last);
         }
     }
 
@@ -131,16 +134,6 @@ private:
         orthogonalize(op_, pairs_.vectors.data(), count_);
         for (i64 i = 0; i < count_; ++i) normalize(pairs_.vectors.data() + i * n_, n_);
         return compute_residuals(op_, request_, pairs_);
-    }
-
-    // False if the best place for the shift is where it was.
-    bool move_shift()
-    {
-        const T before = factor_.shift, first = factor_.scale * pairs_.values.front();
-        const T spread = factor_.scale * pairs_.values.back() - first;
-        const T distance = std::max(T(best_distance) * spread, T(nearer) * (first - before));
-        factor_below(first, distance);
-        return std::abs(factor_.shift - before) > distance / 2;
     }
 
     Operator<T>& op_;
