@@ -33,7 +33,7 @@ void for_packed_entries(i32 layout, i64 rows, i64 columns, T* const* a, i64 lda,
 }
 
 // One matrix of packs after another, so many entries apart.
-template <class Entry> struct Groups {
+template <class Entry> struct PackedMatrices {
     Strided<Entry> matrix;
     i64 distance;
 
@@ -47,9 +47,9 @@ template <class Entry> struct Groups {
 // C := alpha A B + beta C. Each size of tiles has a function of its own, whose loops then have all registers.
 template <int rows, int columns, class T, i64 lanes>
 [[gnu::noinline]] void multiply_groups(i64 count, i64 m, i64 n, i64 k, T alpha,
-                                       const Groups<const GroupEntry<T, lanes>>& a,
-                                       const Groups<const GroupEntry<T, lanes>>& b, T beta,
-                                       const Groups<GroupEntry<T, lanes>>& c)
+                                       const PackedMatrices<const GroupEntry<T, lanes>>& a,
+                                       const PackedMatrices<const GroupEntry<T, lanes>>& b, T beta,
+                                       const PackedMatrices<GroupEntry<T, lanes>>& c)
 {
     using Slice = typename GroupEntry<T, lanes>::Slice;
     const Slice all_alpha = Slice::all(alpha), all_beta = Slice::all(beta);
@@ -72,11 +72,11 @@ void gemm_compact(i32 layout, i32 transa, i32 transb, i64 m, i64 n, i64 k, T alp
     const i64 products = alpha == T(0) ? 0 : k;  // A and B aren't read for nothing
     with_group_size<T>(format, [&](auto lanes) {
         using Entry = GroupEntry<T, lanes>;
-        const Groups<const Entry> left{matrix(layout, reinterpret_cast<const Entry*>(a), lda).with(transa),
-                                       a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda)};
-        const Groups<const Entry> right{matrix(layout, reinterpret_cast<const Entry*>(b), ldb).with(transb),
-                                        b_stored ? extent(layout, k, n, ldb) : extent(layout, n, k, ldb)};
-        const Groups<Entry> result{matrix(layout, reinterpret_cast<Entry*>(c), ldc), extent(layout, m, n, ldc)};
+        const PackedMatrices<const Entry> left{matrix(layout, reinterpret_cast<const Entry*>(a), lda).with(transa),
+                                               a_stored ? extent(layout, m, k, lda) : extent(layout, k, m, lda)};
+        const PackedMatrices<const Entry> right{matrix(layout, reinterpret_cast<const Entry*>(b), ldb).with(transb),
+                                                b_stored ? extent(layout, k, n, ldb) : extent(layout, n, k, ldb)};
+        const PackedMatrices<Entry> result{matrix(layout, reinterpret_cast<Entry*>(c), ldc), extent(layout, m, n, ldc)};
         const i64 groups = (nm + lanes - 1) / lanes;
         if constexpr (is_complex<T>)
             multiply_groups<2, 2>(groups, m, n, products, alpha, left, right, beta, result);

@@ -8,7 +8,7 @@
 
 namespace vok::solver::ordering {
 
-template <class I> struct Groups {
+template <class I> struct MergedVertices {
     Array<I> of;       // the group of each vertex
     Array<I> first;    // group g is members[first[g]] to members[first[g + 1] - 1]
     Array<I> members;  // ascending within a group
@@ -44,7 +44,7 @@ public:
 
     void match_seams() { match({0, graph_.size()}); }
 
-    Groups<I> finish()
+    MergedVertices<I> finish()
     {
         if (std::ranges::count(mate_, none) > graph_.size() / most_single) match_siblings();
         return pairs();
@@ -123,10 +123,10 @@ private:
     }
 
     // Numbered by their lower members, so that neighbours stay near each other in memory.
-    Groups<I> pairs() const
+    MergedVertices<I> pairs() const
     {
         const I n = graph_.size();
-        Groups<I> groups{Array<I>(n), Array<I>(n + i64(1)), Array<I>(n + i64(1))};
+        MergedVertices<I> groups{Array<I>(n), Array<I>(n + i64(1)), Array<I>(n + i64(1))};
         I count = 0, listed = 0;
         // `first` holds each group's lower member until its place in the list is known.
         for (I v = 0; v < n; ++v) {
@@ -180,12 +180,12 @@ template <class I> I count_groups(const Array<I>& twin)
     return count;
 }
 
-template <class I> Groups<I> groups_of_twins(Array<I> twin)
+template <class I> MergedVertices<I> groups_of_twins(Array<I> twin)
 {
     const I n = I(twin.size());
     I count = 0;
     for (I v = 0; v < n; ++v) twin[v] = twin[v] == v ? count++ : twin[twin[v]];
-    Groups<I> groups{std::move(twin), Array<I>(count + i64(1), 0), Array<I>(n)};
+    MergedVertices<I> groups{std::move(twin), Array<I>(count + i64(1), 0), Array<I>(n)};
     for (const I group : groups.of) ++groups.first[group];
     std::partial_sum(groups.first.begin(), groups.first.end(), groups.first.begin());
     for (I v = n; v-- > 0;) groups.members[--groups.first[groups.of[v]]] = v;
@@ -195,7 +195,7 @@ template <class I> Groups<I> groups_of_twins(Array<I> twin)
 // Writes the rows of the groups in `rows`, from entry `at` on; edges between the same two groups add up. `sums` has
 // a zero for each group, and is left so.
 template <class I>
-void contract_rows(const Graph<I>& fine, const Groups<I>& groups, Slice rows, I at, I* sums, Graph<I>& coarse)
+void contract_rows(const Graph<I>& fine, const MergedVertices<I>& groups, Slice rows, I at, I* sums, Graph<I>& coarse)
 {
     I* const neighbours = coarse.neighbours.data();
     for (I group = I(rows.first); group < rows.first + rows.size; ++group) {

@@ -22,10 +22,10 @@ constexpr i64 vertices_per_move = 6;
 constexpr i64 largest_greedy_leaf = 25;
 
 // Each vertex in turn takes the free neighbour behind its heaviest edge.
-template <class I> Groups<I> pairs_by_strides(const Graph<I>& graph)
+template <class I> MergedVertices<I> pairs_by_strides(const Graph<I>& graph)
 {
     const I n = graph.size();
-    Groups<I> groups{Array<I>(n, -1), Array<I>{0}, {}};
+    MergedVertices<I> groups{Array<I>(n, -1), Array<I>{0}, {}};
     groups.members.reserve(n);
     for (i64 first = 0; first < matching_stride; ++first)
         for (i64 v = first; v < n; v += matching_stride) {

@@ -29,7 +29,7 @@ template <class I> Array<Side> multilevel_separator(const Graph<I>& graph, i64 c
 {
     Array<Side> side;
     if (graph.size() > coarsest_vertices && coarsenings < most_coarsenings)
-        if (const Groups<I> pairs = pairs_by_strides(graph); pairs.size() < graph.size()) {
+        if (const MergedVertices<I> pairs = pairs_by_strides(graph); pairs.size() < graph.size()) {
             const Array<Side> coarse = multilevel_separator(contracted(graph, pairs), coarsenings + 1);
             side.resize(graph.size());
             for (I v = 0; v < graph.size(); ++v) side[v] = coarse[pairs.of[v]];

@@ -74,7 +74,7 @@ private:
     Partition<I> descend(const Graph<I>& graph, i64 target, Refiner& refiner, Seed seed, const Cut& cut_coarse) const
     {
         if (graph.size() <= target) return cut_coarse(graph, seed);
-        Groups<I> pairs = matched_pairs(graph, heaviest_pair_, seed[0]);
+        MergedVertices<I> pairs = matched_pairs(graph, heaviest_pair_, seed[0]);
         if (pairs.size() > stalled_share * graph.size()) return cut_coarse(graph, seed);
         Partition<I> cut = descend(contracted(graph, pairs), target, refiner, seed[1], cut_coarse);
         cut = projected(cut, pairs.of);

@@ -69,7 +69,7 @@ template <class I> Graph<I> subgraph(const Graph<I>& whole, const Array<I>& orde
         });
 }
 
-template <class I> Graph<I> contracted(const Graph<I>& fine, const Groups<I>& groups)
+template <class I> Graph<I> contracted(const Graph<I>& fine, const MergedVertices<I>& groups)
 {
     std::array<Array<I>, most_runs> sums;  // of each runner
     return build_graph<I>(
@@ -80,7 +80,7 @@ template <class I> Graph<I> contracted(const Graph<I>& fine, const Groups<I>& gr
         });
 }
 
-template <class I> Groups<I> matched_pairs(const Graph<I>& graph, i64 heaviest_pair, Seed seed)
+template <class I> MergedVertices<I> matched_pairs(const Graph<I>& graph, i64 heaviest_pair, Seed seed)
 {
     Matching<I> matching(graph, heaviest_pair, seed);
     for_runs(graph.size(), [&](Slice run) { matching.match_within(run); });

@@ -80,7 +80,7 @@ template <class I> Order<I> dissected(const Graph<I>& graph, const OrderingOptio
 }
 
 // The members of a group get consecutive positions.
-template <class I> Order<I> expanded(Order<I> order, const Groups<I>& groups)
+template <class I> Order<I> expanded(Order<I> order, const MergedVertices<I>& groups)
 {
     Array<I> first(groups.size() + i64(1), 0);
     for (I g = 0; g < groups.size(); ++g) first[order.position[g] + 1] = groups.first[g + 1] - groups.first[g];
@@ -130,7 +130,7 @@ template <class I> Order<I> with_compression(Graph<I> graph, OrderingOptions opt
     const I n = graph.size();
     Array<I> twins = lowest_twins(graph);
     if (count_groups(twins) >= useless_compression * n) return dissected(graph, options);
-    const Groups<I> groups = groups_of_twins(std::move(twins));
+    const MergedVertices<I> groups = groups_of_twins(std::move(twins));
     // What compression saves is spent on better separators.
     if (groups.size() < n - groups.size() && options.separators == 1) options.separators = 2;
     graph = contracted(graph, groups);
