@@ -71,8 +71,9 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
             if (products_suffice(work / (n * columns * columns))) return pairs;
             if (fits_memory(inverse.factor().numbers())) {
                 pairs = inverse.solve(densely);
-                // Where the inverse reaches its limit, products mostly do too, after a far longer time.
-                if (pairs.outcome != VOK_EV_STAGNATED) return pairs;
+                // Products may find what drowns beside values far out. Elsewhere, and where dense LAPACK pays, they
+                // take far longer than the inverse and mostly reach their limit, too.
+                if (densely || pairs.outcome != VOK_EV_STAGNATED) return pairs;
             }
         } catch (const Failure&) {
             // Products may do without memory for the factor, and with an indefinite B.

@@ -106,7 +106,7 @@ private:
     // What residuals are measured by. An inverse is judged by the values that it belongs to.
     T unit_of(T value) const
     {
-        if (op_.kind != Kind::inverse) return divisor(value, request_);
+        if (op_.kind != Kind::inverse || value == 0) return divisor(value, request_);
         return divisor(op_.halves->value_of(value), request_) / op_.halves->error_of(value, 1);
     }
 

@@ -6,9 +6,9 @@
 // vector without C's range.
 //
 // A QR factorization may take long. So eigenvalues of C^T C come first: by products, for as long as its Cholesky factor
-// would take, and then by that factor for as long as QR would. Squares tell small values s apart only down to a limit,
-// because their vectors have epsilon / s^2 of each other. But all small ones together have good vectors, and the
-// lengths |C v| tell these apart.
+// would take, and then by that factor. Squares tell small values s apart only down to a limit, because their vectors
+// have epsilon / s^2 of each other. But all small ones together have good vectors, and the lengths |C v| tell these
+// apart.
 #include "layer/sparse/eigen/residuals.hpp"
 #include "layer/sparse/eigen/shifted_factor.hpp"
 #include "layer/sparse/eigen/singular_by_products.hpp"
@@ -25,19 +25,21 @@ constexpr double accurate_share = 1e-4;
 // be found. So few digits will do for these.
 constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
 constexpr i64 few_digits = 5;
+// Each as one triangle, whose entries have a number and a place: of C^T C, of the shifted sum and of the solver.
+constexpr double copies_of_squares = 3;
 // What is added to the squares leaves them definite.
 constexpr double shift_of_squares = 1e-12;
 
-// While a restart uses a number of its basis once, a Cholesky factorization does so many operations. QR takes at least
-// so many times as long.
-constexpr double operations_per_number = 200, time_of_qr = 10;
-// An inverse seldom needs more restarts, and even a small QR factorization takes longer than these.
+// While a restart uses a number of its basis once, a Cholesky factorization does so many operations.
+constexpr double operations_per_number = 200;
+// An inverse seldom needs more, and a QR factorization takes longer.
 constexpr i64 restarts_of_inverse = 16;
 
 template <class T> class SingularSearch {
 public:
     SingularSearch(const Matrix<T>& a, Kind side, const Request& request)
         : request_(request),
+          all_(without_tests(request)),
           c_(a, side),
           matrix_(*c_.matrix),
           wants_left_(request.vectors && (side == Kind::left_gram) != c_.transposed),
@@ -50,20 +52,17 @@ public:
     Pairs<T> solve()
     {
         if (request_.largest) {
-            Remainder<T, const Matrix<T>> found(matrix_);
-            const i64 outcome = search(found);
-            right_ = std::move(found.right);
+            Remainder<T, const Matrix<T>> found(matrix_, 0.5);
+            const i64 outcome = search(found, all_);
             return report(found.left.vectors, outcome);
         }
-        if (c_.pairs > numbers_that_fit()) return {};
+        if (copies_of_squares * c_.pairs > numbers_that_fit()) return {};
         const Triangle<T> squares = c_.squares();
         const auto matrix = matrix_of(squares);
         ShiftedFactor<T> factor(*matrix, nullptr, 1);
-        const Operator<T> products(Kind::right_gram, matrix_);
-        if (converges(products, factor.operations())) return report(left_, VOK_EV_CONVERGED);
-        if (restarts_for(factor.operations(), request_.basis_size(matrix_.cols)) == request_.limit) return {};
-        if (factor.numbers() < numbers_that_fit() && factor.factor(-T(shift_of_squares)) &&
-            converges(Operator<T>(products, factor), time_of_qr * factor.operations()))
+        if (finds_by_products(factor.operations())) return report(left_, VOK_EV_CONVERGED);
+        if (restarts_for(factor.operations(), all_.basis_size(matrix_.cols)) > double(all_.limit)) return {};
+        if (factor.numbers() < numbers_that_fit() && factor.factor(-T(shift_of_squares)) && finds_by_squares(factor))
             return report(left_, VOK_EV_CONVERGED);
         return solve_by_r();
     }
@@ -74,28 +73,27 @@ private:
 
     // Those that take as long as a factorization. Most of their time goes into keeping a basis of so many columns
     // orthogonal.
-    i64 restarts_for(double operations, i64 columns) const
+    double restarts_for(double operations, i64 columns) const
     {
-        const double work = operations_per_number * double(matrix_.cols) * double(columns) * double(columns);
-        return i64(std::min(operations / work, double(request_.limit)));
+        return operations / (operations_per_number * double(matrix_.cols) * double(columns) * double(columns));
     }
 
-    Request request_for(i64 count, bool largest) const
+    static Request without_tests(Request request)
     {
-        Request request = request_;
-        request.count = count;
-        request.largest = largest;
         request.vectors = true;
         request.absolute = request.true_residuals = false;
         return request;
     }
 
-    // The largest squares drown others in their rounding errors. These are found next, without the former.
-    template <class M> i64 search(Remainder<T, M>& found)
+    // The largest squares drown others in their rounding errors. These are found next, without the former. Returns the
+    // outcome.
+    template <class M> i64 search(Remainder<T, M>& found, const Request& wanted)
     {
         i64 outcome = VOK_EV_CONVERGED;
-        while (found.right.size() < request_.count) {
-            const Request request = request_for(request_.count - found.right.size(), true);
+        while (found.right.size() < wanted.count) {
+            Request request = wanted;
+            request.count -= found.right.size();
+            request.largest = true;
             Operator<T> op(Operator<T>(Kind::right_gram, matrix_), found);
             Pairs<T> pairs = solve_by_krylov(op, request);
             if (pairs.outcome != VOK_EV_CONVERGED) outcome = pairs.outcome;
@@ -105,6 +103,7 @@ private:
             for (i64 i = request.count - 1; i >= 0 && (takes_all || pairs.values[size_t(i)] >= least); --i)
                 found.take_out(pairs.vectors.data() + i * matrix_.cols, random_);
         }
+        right_.vectors = found.right.vectors;
         return outcome;
     }
 
@@ -113,9 +112,8 @@ private:
         InverseOfR<T> inverse(c_);
         if (inverse.numbers() > numbers_that_fit()) return {};
         inverse.factorize();
-        Remainder<T, InverseOfR<T>> found(inverse);
-        const i64 outcome = search(found);
-        right_ = std::move(found.right);
+        Remainder<T, InverseOfR<T>> found(inverse, 1.5);
+        const i64 outcome = search(found, all_);
         if (wants_left_) {
             const auto image = [&](i64 i, T* u) {
                 inverse.to_left_vector(&found.left.vectors[size_t(i * found.left.n)], u);
@@ -128,46 +126,48 @@ private:
         return report(left_, outcome);
     }
 
-    // Eigenvectors of C^T C or its inverse. False if that takes longer than so many operations of Cholesky.
-    bool converges(Operator<T> op, double operations)
+    // False if that takes longer than so many operations.
+    bool finds_by_products(double operations)
     {
-        const bool is_inverse = op.kind == Kind::inverse;
-        Request request = request_for(request_.count, is_inverse);
-        i64 least_restarts = is_inverse ? std::min(restarts_of_inverse, request_.limit) : 0;
-        for (;; request.count = std::min(2 * request.count, matrix_.cols), least_restarts = 0) {
+        Operator<T> products(Kind::right_gram, matrix_);
+        Request request = all_;
+        for (;; request.count = std::min(2 * request.count, matrix_.cols)) {
             const i64 columns = request.basis_size(matrix_.cols);
-            request.limit = std::max(restarts_for(operations, columns), least_restarts);
+            request.limit = i64(std::min(restarts_for(operations, columns), double(all_.limit)));
             if (request.limit < 1) return false;
-            Pairs<T> pairs = solve_by_krylov(op, request);
+            Pairs<T> pairs = solve_by_krylov(products, request);
             if (pairs.outcome != VOK_EV_CONVERGED) return false;
-            // From the eigenvectors of inv(L) inv(L)^T to those of inv(L)^T inv(L).
-            if (is_inverse) op.halves->solve_upper(pairs.vectors.data(), request.count);
             right_.vectors = std::move(pairs.vectors);
-            const Array<T> values = tell_apart(right_.vectors);
-            const T smallest = values[0], largest = values[size_t(request_.count - 1)];
-            // The inverse of a tiny square drowns those of the others.
-            if (is_inverse &&
-                epsilon<T> * largest * largest > T(request_.tolerance()) * (smallest * smallest + T(shift_of_squares)))
-                return false;
-            if (smallest > T(least_distinct_value) || values.back() > T(least_clear_value) || largest <= zero ||
-                request.count == matrix_.cols)
-                return !wants_left_ || finds_images(columns * request.limit);
+            if (tells_apart()) return finds_images(columns * request.limit);
             request.digits = std::min(request.digits, few_digits);
         }
+    }
+
+    bool finds_by_squares(ShiftedFactor<T>& factor)
+    {
+        Request request = all_;
+        request.limit = std::min(request.limit, restarts_of_inverse);
+        InverseOfL<T> inverse(factor, matrix_.cols);
+        Remainder<T, InverseOfL<T>> found(inverse, 2);
+        return search(found, request) == VOK_EV_CONVERGED && tells_apart() &&
+               finds_images(request.basis_size(matrix_.cols) * request.limit);
     }
 
     // The images of the right vectors, which have rounding errors of other images. Those of small values are cleaned by
     // least squares, in at most so many steps each.
     bool finds_images(i64 steps)
     {
+        if (!wants_left_) return true;
         const auto image = [&](i64 i, T* u) { multiply(right_.vectors.data() + i * matrix_.cols, u); };
         return find_left(T(least_distinct_value), image, [&](T* u) { return takes_other_images(u, steps); });
     }
 
-    // Turns vectors that span the same space as some right ones into these. Returns their values, in ascending order.
-    Array<T> tell_apart(Array<T>& vectors)
+    // Turns eigenvectors of C^T C, which may be mixed with each other, into right vectors, that of the smallest value
+    // first. False if they may be mixed with others, too.
+    bool tells_apart()
     {
-        const i64 m = matrix_.rows, n = matrix_.cols, k = i64(vectors.size()) / n;
+        const i64 m = matrix_.rows, n = matrix_.cols, k = right_.size();
+        Array<T>& vectors = right_.vectors;
         orthonormalize(vectors.data(), n, k);
         Array<T> images(size_t(m * k)), values(static_cast<size_t>(k)), turn(size_t(k * k)), turned(vectors.size()),
             room(1);
@@ -183,9 +183,10 @@ private:
         require(info == 0);
         threaded::gemm('N', 'T', n, k, k, T(1), vectors.data(), n, turn.data(), k, T(0), turned.data(), n);
         reverse_columns(turned.data(), n, k);
-        std::ranges::reverse(values);
         vectors = std::move(turned);
-        return values;
+        // Of zeros, any will do.
+        return values.back() > T(least_distinct_value) || values.front() > T(least_clear_value) ||
+               values[size_t(k - all_.count)] <= zero || k == n;
     }
 
     // Left vectors for the right ones, that of the largest value first: image(i, u), but for a zero a random one. Below
@@ -273,6 +274,7 @@ private:
     static constexpr T zero = 10 * epsilon<T>;
 
     const Request& request_;
+    const Request all_;
     const Tall<T> c_;
     const Matrix<T>& matrix_;
     const bool wants_left_;

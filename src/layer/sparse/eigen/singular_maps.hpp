@@ -3,7 +3,7 @@
 #pragma once
 
 #include "layer/blas/threaded.hpp"
-#include "layer/sparse/eigen/problem.hpp"
+#include "layer/sparse/eigen/shifted_factor.hpp"
 #include "layer/sparse/qr/analysis.hpp"
 #include "layer/sparse/qr/factorization.hpp"
 
@@ -155,6 +155,18 @@ private:
     Array<T> values_, room_;
 };
 
+// inv(L) for  C^T C + d I = L L^T.  Its singular values are 1 / sqrt(s^2 + d), and its right vectors those of C.
+template <class T> struct InverseOfL {
+    ShiftedFactor<T>& factor;
+    const i64 rows, cols = rows;
+
+    void multiply(i32 operation, const T* x, T* y)
+    {
+        std::copy_n(x, rows, y);
+        operation == VOK_SPARSE_NON_TRANSPOSE ? factor.solve_lower(y, 1) : factor.solve_upper(y, 1);
+    }
+};
+
 // Orthonormal vectors, one behind the other.
 template <class T> struct Subspace {
     i64 n;
@@ -192,7 +204,9 @@ template <class T, class M> class Remainder final : public Halves<T> {
 public:
     Subspace<T> left, right;
 
-    explicit Remainder(M& m) : left{m.rows}, right{m.cols}, m_(m), image_(size_t(m.rows)) {}
+    // An eigenvalue t has errors of epsilon t^power: those of s^2 and 1 / s^2 where s has one of epsilon, and those of
+    // 1 / s^2 where s^2 has one.
+    Remainder(M& m, double power) : left{m.rows}, right{m.cols}, m_(m), power_(power), image_(size_t(m.rows)) {}
 
     // Rounding errors along those that were found would grow, so they are taken out at once.
     void solve_upper(T* columns, i64 count) override
@@ -207,24 +221,20 @@ public:
     }
     void solve_lower(T*, i64) override {}
 
-    // A value s of C has an error of epsilon, and its inverse one of epsilon / s^2.
-    T rounding_errors(T square) const override
-    {
-        constexpr bool is_inverse = std::is_same_v<M, InverseOfR<T>>;
-        return epsilon<T> * std::pow(std::max(square, T(0)), is_inverse ? T(1.5) : T(0.5));
-    }
+    T rounding_errors(T square) const override { return epsilon<T> * std::pow(std::max(square, T(0)), T(power_)); }
 
-    // Another product frees a vector of those with smaller squares.
+    // Each product frees a vector of those with smaller squares.
     void take_out(T* x, Random& random)
     {
-        solve_upper(x, 1);
-        right.add(x, random);
         m_.multiply(VOK_SPARSE_NON_TRANSPOSE, x, image_.data());
         left.add(image_.data(), random);
+        m_.multiply(VOK_SPARSE_TRANSPOSE, image_.data(), x);
+        right.add(x, random);
     }
 
 private:
     M& m_;
+    const double power_;
     Array<T> image_;
 };
 
