@@ -650,6 +650,26 @@ TEST(Eigenvalues, LargestSingularValuesDownToSmallOnes)
     std::vector<double> values;
     for (int i = 19; i >= 0; --i) values.push_back(std::pow(10, -i));
     for (const bool tall : {false, true}) expect_lengths(turned(values, tall), 'L', {values.end() - 12, values.end()});
+
+    const Trapping trapping;
+    expect_lengths({{5, 4, {{{2, 1}, 1}}}, {}, {}}, 'L', {0, 0, 1});
+}
+
+// One dummy for each person and one for each firm: both sum up to ones, so a single value is 0. R takes gigabytes.
+TEST(Eigenvalues, SmallestSingularValuesOfTwoKindsOfDummies)
+{
+    constexpr i64 rows = 100000, persons = 10000, firms = 2000;
+    const std::vector<double> places = random_values<double>(2 * rows, 5);
+    Spectrum problem{{rows, persons + firms, {}}, {}, {}};
+    for (i64 i = 0; i < rows; ++i) {
+        problem.a.at[{i, i64(std::abs(places[size_t(2 * i)]) * (persons - 1))}] = 1;
+        problem.a.at[{i, persons + i64(std::abs(places[size_t(2 * i + 1)]) * (firms - 1))}] = 1;
+    }
+    const i64 before = peak_of_memory();
+    const Result result = solve(problem, {.k0 = 4, .method = VOK_EV_AUTOMATIC, .side = 'R'});
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    EXPECT_LT(result.e[0], 1e-12);
+    EXPECT_LT(peak_of_memory() - before, 500);
 }
 
 // Its factor would take gigabytes, but that of the transposed matrix doesn't.
