@@ -291,6 +291,20 @@ TEST(SparseQrTolerant, TheConstantOfALargeGrid)
     EXPECT_EQ(std::ranges::count(p.x, 0), 1);
 }
 
+// A bent beam, held at both ends. It needs all columns, though little is left of the last ones.
+TEST(SparseQrTolerant, KeepsTheColumnsOfALongBeam)
+{
+    constexpr double row[] = {1, -4, 6, -4, 1};
+    Matrix beam{4500, std::vector<Row>(4500)};
+    for (i64 i = 0; i < beam.width; ++i)
+        for (i64 j = std::max<i64>(i - 2, 0); j < std::min(i + 3, beam.width); ++j)
+            beam.rows[i].push_back({j, row[j - i + 2]});
+    Problem<D> p(beam);
+    D::hint(p.handle, 1);
+    ASSERT_EQ(p.all_steps(), 0);
+    EXPECT_EQ(std::ranges::count(p.x, 0), 0);
+}
+
 // Any column might turn out dependent, but room for that is only taken when one does: here it would be 30 GB.
 TEST(SparseQrTolerant, TakesNoMemoryInAdvance)
 {

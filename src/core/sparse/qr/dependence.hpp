@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <type_traits>
 
 #include "common/scalar.hpp"
 
@@ -27,9 +26,9 @@ template <class T> struct Samples {
     explicit Samples(T value) { std::fill_n(values, samples<T>, value); }
 };
 
-// Pivots of dependent columns reach 70 epsilon |w_j|, in problems of all kinds with up to a million rows. Those of
-// others begin at 1e9 in double precision, but at 120 in single, where a regression has both the year and its square.
-template <class T> constexpr T roundings = std::is_same_v<T, float> ? 90 : 2000;
+// Pivots of dependent columns reached 83 epsilon |w_j| in over a thousand problems of all kinds. A needed column can
+// have such a pivot, too, if A is singular but for the last digit or two: nothing tells that from a singular matrix.
+constexpr int roundings = 100;
 
 // The w of a front's columns, as far as the pivots before them are known.
 template <class T> struct Dependence {
@@ -40,7 +39,7 @@ template <class T> struct Dependence {
     {
         T limit = 0;
         for (const T sample : w[column].values)
-            limit += roundings<T> * std::numeric_limits<T>::epsilon() / samples<T> * std::abs(sample);
+            limit += roundings * std::numeric_limits<T>::epsilon() / samples<T> * std::abs(sample);
         return std::abs(pivot) < std::max(least, limit);
     }
 

@@ -78,7 +78,6 @@ public:
     Array<i64> slots, slot_start;
     Array<i64> batch_start;
     i64 most_rows = 0, most_columns = 0, largest_front = 0;
-    double operations = 0, longest_way = 0;  // of all fronts, and of those on the longest way from a leaf to its root
 
     explicit Layout(const FrontTree& tree) : places(tree.size() + 1), slot_start(1, 0)
     {
@@ -87,7 +86,6 @@ public:
         Array<Contribution> passed;
         passed.reserve(tree.size());
         slots.reserve(tree.columns.size());
-        Array<double> way(tree.size(), 0.0);
         i64 in_batch = batch_numbers + 1;
         for (i64 f = 0; f < tree.size(); ++f) {
             const Front& front = tree.fronts[f];
@@ -98,12 +96,6 @@ public:
             const i64 reflectors = reflectors_of(front, rows, stair.data());
             places[f + 1] = {places[f].labels + rows, i64(slots.size()), places[f].r + front.pivots * front.width,
                              places[f].reflectors + reflectors};
-
-            const double own_operations = 2 * double(reflectors) * double(front.width);
-            operations += own_operations;
-            for (const i64 child : tree.children(f)) way[f] = std::max(way[f], way[child]);
-            way[f] += own_operations;
-            longest_way = std::max(longest_way, way[f]);
 
             const i64 numbers = rows * pitch_of(front);
             most_rows = std::max(most_rows, rows);

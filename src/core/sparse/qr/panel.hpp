@@ -270,8 +270,8 @@ private:
         }
         helpers(ceil_div(columns_ - first, piece_of_update), [&](i64 piece) {
             const i64 from = first + piece * piece_of_update, count = std::min(columns_ - from, piece_of_update);
-            T *const c = front_ + panel.row * pitch_ + from, *const products =
-                                                                 work_ + products_with(panel.height, from - first);
+            T* const c = front_ + panel.row * pitch_ + from;
+            T* const products = work_ + products_with(panel.height, from - first);
             multiply(panel.height, k, c, count, v, products);
             core::trmm('R', 'U', 'N', 'N', count, k, T(1), t_[0], widest_strip, products, count);
             core::gemm('N', 'N', count, panel.height, k, T(-1), products, count, v, k, T(1), c, pitch_);

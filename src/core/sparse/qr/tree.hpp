@@ -7,7 +7,7 @@
 
 namespace vok::sparse::qr {
 
-// That the fronts' rows of R may have, as a share of its entries.
+// Successive columns share a front as long as that gives R at most this share of zeros more.
 constexpr double most_zeros = 0.1;
 
 // By column number.

@@ -9,7 +9,8 @@ namespace vok::sparse::qr {
 
 namespace {
 
-// Once a column meets an eighth of all columns, those with 20 times the average of neighbours are set aside.
+// Columns that meet most others would belong to every separator. So once one meets an eighth of all columns, those with
+// 20 times the average of neighbours are set aside.
 constexpr i64 dense_share = 8, pruned_tenths = 200;
 
 struct Graph {
@@ -50,13 +51,14 @@ void dissect(const solver::Pattern<i64>& graph, Array<i64>& perm, Array<i64>& ip
     }
     i64 degree = 0;
     for (i64 v = 0; v < graph.n; ++v) degree = std::max(degree, graph.length(v));
-    i64 options[8] = {};
+    i64 options[8] = {};  // which stands for the defaults
     if (degree >= graph.n / dense_share) {
         options[VOK_PDS_ORDERING_GIVEN] = options[VOK_PDS_ORDERING_SEPARATORS] = 1;
         options[VOK_PDS_ORDERING_PRUNING] = pruned_tenths;
     }
+    // The separators aren't needed here, so their tree is the smallest. The reserved word means nothing.
     const i64 reserved = 1;
-    i64 leaves = 4, separators[4 * 4] = {}, error = 0;
+    i64 leaves = 1, separators[4] = {}, error = 0;
     vok_pds_metis_nodend_vavoviv_quv(&graph.n, graph.start, graph.column, &graph.base, options, perm.data(),
                                      iperm.data(), &reserved, separators, &leaves, &error);
     if (error != 0) throw std::bad_alloc();

@@ -16,22 +16,14 @@ constexpr i64 least_blas_pivots = 32;
 // Solves with fewer numbers in R run on one thread.
 constexpr i64 least_numbers_to_share = 1000 * 1000;
 
-// Threads must promise to be so many times as fast as one.
-constexpr double least_gain = 1.25;
-
 // Hands the fronts out in the order of their numbers. Whoever takes one waits for its children, which running threads
 // have taken before.
 class FrontQueue {
 public:
     FrontQueue(const FrontTree& tree, const Layout& layout) : tree_(tree), layout_(layout), done_(tree.size()) {}
 
-    // No more fronts can be at work than the tree has leaves. Where one way to the root has nearly all the operations,
-    // more threads would only wait.
-    i64 workers() const
-    {
-        if (layout_.operations < least_gain * layout_.longest_way) return 1;
-        return runners_for(std::min(layout_.batches(), tree_.leaves));
-    }
+    // No more fronts can be at work than the tree has leaves.
+    i64 workers() const { return runners_for(std::min(layout_.batches(), tree_.leaves)); }
 
     // Calls work(front, worker), which must call release(front) and must not throw.
     template <class Work> void run(i64 workers, const Work& work)
@@ -76,10 +68,9 @@ public:
     bool is_factored() const { return factored_; }
     bool is_singular() const { return singular_; }
 
-    // The numbers that a factorization keeps, and about how many operations it takes.
+    // The numbers that a factorization keeps.
     i64 numbers_of_r() const { return factor_.layout.totals().r; }
     i64 kept_numbers() const { return numbers_of_r() + factor_.layout.totals().reflectors; }
-    double operations() const { return factor_.layout.operations; }
 
     void factorize(const T* values, bool tolerant)
     {
