@@ -15,15 +15,15 @@ namespace vok::sparse::qr {
 //
 //     w_j = z_j - sum c_k z_k = z_j - sum_(k<j) (w_k / r_kk) r_kj,
 //
-// once for each sample, of which a vector register holds all. A pivot that isn't clearly above epsilon |w_j| says
-// nothing about A, whatever the units of the columns are.
-template <class T> constexpr i64 samples = 32 / sizeof(T);
+// once for each sample. A pivot that isn't clearly above epsilon |w_j| says nothing about A, whatever the units of the
+// columns are. With half as many samples, one of many thousand |w_j| is too small by chance.
+constexpr i64 samples = 8;
 
 template <class T> struct Samples {
-    T values[samples<T>];
+    T values[samples];
 
     Samples() {}  // leaves them without a value, as an Array does with numbers
-    explicit Samples(T value) { std::fill_n(values, samples<T>, value); }
+    explicit Samples(T value) { std::fill_n(values, samples, value); }
 };
 
 // Pivots of dependent columns reached 83 epsilon |w_j| in over a thousand problems of all kinds. A needed column can
@@ -39,7 +39,7 @@ template <class T> struct Dependence {
     {
         T limit = 0;
         for (const T sample : w[column].values)
-            limit += roundings * std::numeric_limits<T>::epsilon() / samples<T> * std::abs(sample);
+            limit += roundings * std::numeric_limits<T>::epsilon() / samples * std::abs(sample);
         return std::abs(pivot) < std::max(least, limit);
     }
 
@@ -47,10 +47,10 @@ template <class T> struct Dependence {
     // of R, from the diagonal on.
     void eliminate(i64 pivot, const T* row, i64 first, i64 end) const
     {
-        T share[samples<T>];
-        for (i64 k = 0; k < samples<T>; ++k) share[k] = w[pivot].values[k] / row[0];
+        T share[samples];
+        for (i64 k = 0; k < samples; ++k) share[k] = w[pivot].values[k] / row[0];
         for (i64 j = first; j < end; ++j)
-            for (i64 k = 0; k < samples<T>; ++k) w[pivot + j].values[k] -= share[k] * row[j];
+            for (i64 k = 0; k < samples; ++k) w[pivot + j].values[k] -= share[k] * row[j];
     }
 };
 

@@ -114,7 +114,7 @@ template <class T> Tolerances<T> tolerances_for(const FrontTree& tree, const T* 
     for (i64 j = 0; j < tree.numbers(); ++j) {
         const T norm = T(std::sqrt(columns[j].squares));
         const auto drawn = bits();
-        for (i64 k = 0; k < samples<T>; ++k) tolerances.z[j].values[k] = T(int8_t(drawn >> 8 * k)) / 128 * norm;
+        for (i64 k = 0; k < samples; ++k) tolerances.z[j].values[k] = T(int8_t(drawn >> 8 * k)) / 128 * norm;
         if (columns[j].entries > 1) largest = std::max(largest, norm);
     }
     if (std::isnormal(largest)) tolerances.dead_diagonal = largest;
@@ -265,7 +265,7 @@ private:
             const i64* const places = tree_.places_in_parent(below);
             const Samples<T>* const passed = samples_of(below) + below.pivots;
             for (i64 j = 0; j < below.rest(); ++j)
-                for (i64 k = 0; k < samples<T>; ++k) w[places[j]].values[k] += passed[j].values[k];
+                for (i64 k = 0; k < samples; ++k) w[places[j]].values[k] += passed[j].values[k];
         }
     }
 
