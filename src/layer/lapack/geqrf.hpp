@@ -17,8 +17,6 @@ namespace vok::lapack {
 template <class T> constexpr i64 geqrf_threaded_from = std::is_same_v<T, float> ? 350 : 250;
 constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
 
-// The columns of a panel, as in getrf.hpp.
-constexpr i64 geqrf_nb(i64 m, i64 n) { return std::clamp<i64>(std::min(m, n) / 512 * 8, 32, 96); }
 
 // One panel with m >= n: R, V and tau as from geqrf, and the triangular factor T of Q.
 template <class T>
@@ -100,7 +98,7 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
 
     // The load of the machine decides between the two roads, so the workspace has to suit both, and one that is too
     // short for both is made up for on both.
-    const i64 nb = std::min(geqrf_nb(m, n), order), factors = nb * order;
+    const i64 nb = std::min(columns_of_panel(std::min(m, n)), order), factors = nb * order;
     T for_one_thread = 0;
     core::geqrf(m, n, a, m, tau, &for_one_thread, -1, info);
     const auto on_threads = [&] {

@@ -13,8 +13,6 @@
 namespace vok::lapack {
 
 constexpr i64 getrf_threaded_from = 250;  // below, one thread is as fast
-// The columns of a panel. Narrow ones keep all threads at work, which large matrices do anyway.
-constexpr i64 getrf_nb(i64 order) { return std::clamp<i64>(order / 256 * 8, 16, 96); }
 
 // From this order on the panels are factored in blocks themselves, so that idle threads can help.
 constexpr i64 getrf_large = 5000, getrf_inner_nb = 16;
@@ -119,7 +117,7 @@ template <class T> void getrf(i64 m, i64 n, T* a, i64 lda, i64* ipiv, i64* info)
     const Crew crew(lda < m ? 1 : worthwhile_threads(getrf_threaded_from, m, n), factor_nanoseconds<T>(1.0 / 3, m, n));
     const i64 order = std::min(m, n), inner_nb = order >= getrf_large ? getrf_inner_nb : 0;
     if (crew.threads() < 2) return core::getrf(m, n, a, lda, ipiv, info);
-    const BlockColumns columns{order, n, panel_width(crew, getrf_nb(order))};
+    const BlockColumns columns{order, n, panel_width(crew, columns_of_panel(order))};
     const std::unique_ptr<LuStep<T>[]> steps(order >= getrf_packed_from ? new (std::nothrow) LuStep<T>[columns.panels()]
                                                                         : nullptr);
     if (!LuBlocks<T>{m, n, a, lda, ipiv, info, crew.threads(), inner_nb, columns, steps.get()}.factor())

@@ -50,6 +50,10 @@ template <class T> double factor_nanoseconds(double share, i64 m, i64 n)
     return share * blas::work_of<T>(m, n, std::min(m, n)) * blas::nanoseconds_per_work;
 }
 
+// Some 40 panels keep all threads at work to the end; a few more or less make no difference. The kernels want multiples
+// of 8.
+constexpr i64 columns_of_panel(i64 order) { return std::clamp<i64>(order / 40 / 8 * 8, 16, 96); }
+
 // Narrow panels keep many threads at work. As long as most of them are busy elsewhere, wider ones are faster.
 inline i64 panel_width(const Crew& crew, i64 nb)
 {

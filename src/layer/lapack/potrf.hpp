@@ -17,8 +17,6 @@ inline bool potrf_by_rows(bool upper, i64 order, const Crew& crew)
 {
     return upper || (order < 1200 && crew.complete());
 }
-// The columns of a panel, as in getrf.hpp.
-constexpr i64 potrf_nb(i64 order) { return std::clamp<i64>(order / 320 * 8, 16, 64); }
 
 // The rank-k update of a triangle, C := C - A A^H or C := C - A^H A.
 template <class T> void subtract_square(char uplo, char trans, i64 n, i64 k, const T* a, i64 lda, T* c, i64 ldc)
@@ -128,7 +126,7 @@ template <class T> void potrf(char uplo, i64 n, T* a, i64 lda, i64* info)
     const bool fits = lda >= n && (upper || blas::is(uplo, 'L'));
     const Crew crew(fits ? worthwhile_threads(potrf_threaded_from, n, n) : 1, factor_nanoseconds<T>(1.0 / 6, n, n));
     const bool by_rows = potrf_by_rows(upper, n, crew);
-    const i64 nb = panel_width(crew, potrf_nb(n));
+    const i64 nb = panel_width(crew, columns_of_panel(n));
     if (crew.threads() < 2 || !CholeskyBlocks<T>{upper, by_rows, n, a, lda, info, crew.threads(), {n, n, nb}}.factor())
         core::potrf(uplo, n, a, lda, info);
 }
