@@ -17,7 +17,6 @@ namespace vok::lapack {
 template <class T> constexpr i64 geqrf_threaded_from = std::is_same_v<T, float> ? 350 : 250;
 constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
 
-
 // One panel with m >= n: R, V and tau as from geqrf, and the triangular factor T of Q.
 template <class T>
 void factor_panel_qr(i64 m, i64 n, T* a, i64 lda, T* tau, T* t, i64 ldt, i64 threads, Real<T> smallest_square = 0)
