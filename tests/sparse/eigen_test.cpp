@@ -655,6 +655,16 @@ TEST(Eigenvalues, LargestSingularValuesDownToSmallOnes)
     expect_lengths({{5, 4, {{{2, 1}, 1}}}, {}, {}}, 'L', {0, 0, 1});
 }
 
+// A full matrix has no more room for its squares than others.
+TEST(Eigenvalues, SmallestSingularValuesOfAFullMatrix)
+{
+    constexpr i64 n = 900;
+    Spectrum problem{{n, n, {}}, {}, {}};
+    for (i64 i = 0; i < n; ++i)
+        for (i64 j = 0; j < n; ++j) problem.a.at[{i, j}] = ((i == j) - 2. / n) * (j == 3 ? 1e-9 : j == 5 ? 0.5 : 1);
+    expect_lengths(problem, 'S', {1e-9, 0.5});
+}
+
 // One dummy for each person and one for each firm: both sum up to ones, so a single value is 0. R takes gigabytes.
 TEST(Eigenvalues, SmallestSingularValuesOfTwoKindsOfDummies)
 {

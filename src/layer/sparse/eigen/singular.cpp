@@ -27,7 +27,7 @@ constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
 constexpr i64 few_digits = 5;
 // Each as one triangle, whose entries have a number and a place: of C^T C, of the shifted sum and of the solver.
 constexpr double copies_of_squares = 3;
-// What is added to the squares leaves them definite.
+// What is added to the squares leaves them definite, in double precision. In single, R may have to follow.
 constexpr double shift_of_squares = 1e-12;
 
 // While a restart uses a number of its basis once, a Cholesky factorization does so many operations.
@@ -138,7 +138,7 @@ private:
             Pairs<T> pairs = solve_by_krylov(products, request);
             if (pairs.outcome != VOK_EV_CONVERGED) return false;
             right_.vectors = std::move(pairs.vectors);
-            if (tells_apart()) return finds_images(columns * request.limit);
+            if (settles_vectors()) return finds_images(columns * request.limit);
             request.digits = std::min(request.digits, few_digits);
         }
     }
@@ -149,7 +149,7 @@ private:
         request.limit = std::min(request.limit, restarts_of_inverse);
         InverseOfL<T> inverse(factor, matrix_.cols);
         Remainder<T, InverseOfL<T>> found(inverse, 2);
-        return search(found, request) == VOK_EV_CONVERGED && tells_apart() &&
+        return search(found, request) == VOK_EV_CONVERGED && settles_vectors() &&
                finds_images(request.basis_size(matrix_.cols) * request.limit);
     }
 
@@ -159,12 +159,12 @@ private:
     {
         if (!wants_left_) return true;
         const auto image = [&](i64 i, T* u) { multiply(right_.vectors.data() + i * matrix_.cols, u); };
-        return find_left(T(least_distinct_value), image, [&](T* u) { return takes_other_images(u, steps); });
+        return find_left(T(least_clear_value), image, [&](T* u) { return takes_other_images(u, steps); });
     }
 
     // Turns eigenvectors of C^T C, which may be mixed with each other, into right vectors, that of the smallest value
     // first. False if they may be mixed with others, too.
-    bool tells_apart()
+    bool settles_vectors()
     {
         const i64 m = matrix_.rows, n = matrix_.cols, k = right_.size();
         Array<T>& vectors = right_.vectors;
@@ -184,7 +184,7 @@ private:
         threaded::gemm('N', 'T', n, k, k, T(1), vectors.data(), n, turn.data(), k, T(0), turned.data(), n);
         reverse_columns(turned.data(), n, k);
         vectors = std::move(turned);
-        // Of zeros, any will do.
+        // If all wanted ones are zeros, any of them will do.
         return values.back() > T(least_distinct_value) || values.front() > T(least_clear_value) ||
                values[size_t(k - all_.count)] <= zero || k == n;
     }
@@ -200,6 +200,7 @@ private:
         for (i64 i = right_.size() - 1; i >= 0; --i) {
             const T value = length_of_image(i);
             image(i, u.data());
+            // Such a vector of [C; d I] has more of d than of C.
             if (value < InverseOfR<T>::d / 2) random_.fill(u.data(), matrix_.rows);
             for (int pass = 0; pass < passes && value < least; ++pass) {
                 found.take_from(u.data());

@@ -18,7 +18,7 @@ template <class T> T power_of_2_near_inverse(T norm)
 template <class T> struct Tall {
     bool transposed;
     double norm;   // of A: a bound that it mostly comes near
-    double pairs;  // of entries in one row: about as many numbers as C^T C takes
+    double pairs;  // of entries in one row, or fewer if C^T C is full: at least as many entries as that has
     T scale;
     qr::Rows pattern;
     Array<T> values;
@@ -49,7 +49,8 @@ template <class T> struct Tall {
         transposed = a.rows < a.cols ||
                      (a.rows == a.cols &&
                       (columns.pairs < rows.pairs || (columns.pairs == rows.pairs && side == Kind::left_gram)));
-        pairs = (transposed ? columns : rows).pairs;
+        const double width = double(std::min(a.rows, a.cols));
+        pairs = std::min((transposed ? columns : rows).pairs, width * width);
         if (transposed) std::swap(entries.row, entries.column);
 
         Array<i64> order;
@@ -155,7 +156,7 @@ private:
     Array<T> values_, room_;
 };
 
-// inv(L) for  C^T C + d I = L L^T.  Its singular values are 1 / sqrt(s^2 + d), and its right vectors those of C.
+// inv(L) for  C^T C + t I = L L^T.  Its singular values are 1 / sqrt(s^2 + t), and its right vectors those of C.
 template <class T> struct InverseOfL {
     ShiftedFactor<T>& factor;
     const i64 rows, cols = rows;
