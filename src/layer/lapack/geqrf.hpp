@@ -97,7 +97,7 @@ template <class T> void geqrf(i64 m, i64 n, T* a, i64 lda, T* tau, T* work, i64 
 
     // The load of the machine decides between the two roads, so the workspace has to suit both, and one that is too
     // short for both is made up for on both.
-    const i64 nb = std::min(columns_of_panel(std::min(m, n)), order), factors = nb * order;
+    const i64 nb = std::min(columns_of_panel(order), order), factors = nb * order;
     T for_one_thread = 0;
     core::geqrf(m, n, a, m, tau, &for_one_thread, -1, info);
     const auto on_threads = [&] {

@@ -52,14 +52,11 @@ template <class T> double factor_nanoseconds(double share, i64 m, i64 n)
 
 // Some 40 panels keep all threads at work to the end; a few more or less make no difference. The kernels want multiples
 // of 8.
-constexpr i64 columns_of_panel(i64 order) { return std::clamp<i64>(order / 40 / 8 * 8, 16, 96); }
+constexpr i64 widest_panel = 96;
+constexpr i64 columns_of_panel(i64 order) { return std::clamp<i64>(order / 40 / 8 * 8, 16, widest_panel); }
 
 // Narrow panels keep many threads at work. As long as most of them are busy elsewhere, wider ones are faster.
-inline i64 panel_width(const Crew& crew, i64 nb)
-{
-    constexpr i64 wide = 96;
-    return crew.complete() ? nb : std::max(nb, std::min(2 * nb, wide));
-}
+inline i64 panel_width(const Crew& crew, i64 nb) { return crew.complete() ? nb : std::min(2 * nb, widest_panel); }
 
 // The work on the next panel holds up everybody who has nothing else to do. So it is cut into slices that
 // idle threads can take: body(first row, rows). Each begins at a multiple of the unit.

@@ -103,7 +103,7 @@ private:
     }
     T estimate(i64 i) const { return absolute_estimate(i) / unit_of(basis_.h.value(i)); }
 
-    // What residuals are measured by. An inverse is judged by the values that it belongs to.
+    // What residuals are measured by. An inverse is judged by the values that it belongs to, which a 0 has none of.
     T unit_of(T value) const
     {
         if (op_.kind != Kind::inverse || value == 0) return divisor(value, request_);

@@ -200,7 +200,7 @@ private:
         for (i64 i = right_.size() - 1; i >= 0; --i) {
             const T value = length_of_image(i);
             image(i, u.data());
-            // Such a vector of [C; d I] has more of d than of C.
+            // Such a left vector of [C; d I] is mostly in the rows of d.
             if (value < InverseOfR<T>::d / 2) random_.fill(u.data(), matrix_.rows);
             for (int pass = 0; pass < passes && value < least; ++pass) {
                 found.take_from(u.data());
@@ -232,7 +232,7 @@ private:
             const T part = length / length_of(image.data(), m);
             core::axpy(m, -part * part, image.data(), 1, u, 1);
         }
-        return length <= InverseOfR<T>::d;
+        return length <= InverseOfR<T>::d;  // R would leave no less
     }
 
     void multiply(const T* x, T* y) const { matrix_.multiply(VOK_SPARSE_NON_TRANSPOSE, x, y); }

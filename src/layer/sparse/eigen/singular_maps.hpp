@@ -1,5 +1,5 @@
-// What the search for singular values multiplies with: a tall matrix C, and the inverse that its QR factorization
-// gives.
+// What the search for singular values multiplies with: a tall matrix C, and inverses by the QR factorization of C and
+// by the Cholesky factor of C^T C.
 #pragma once
 
 #include "layer/blas/threaded.hpp"
@@ -49,12 +49,11 @@ template <class T> struct Tall {
         transposed = a.rows < a.cols ||
                      (a.rows == a.cols &&
                       (columns.pairs < rows.pairs || (columns.pairs == rows.pairs && side == Kind::left_gram)));
-        const double width = double(std::min(a.rows, a.cols));
-        pairs = std::min((transposed ? columns : rows).pairs, width * width);
+        pattern.width = std::min(a.rows, a.cols);
+        pairs = std::min((transposed ? columns : rows).pairs, double(pattern.width) * double(pattern.width));
         if (transposed) std::swap(entries.row, entries.column);
 
         Array<i64> order;
-        pattern.width = std::min(a.rows, a.cols);
         solver::list_by_key(
             i64(entries.row.size()), std::max(a.rows, a.cols), [&](i64 k) { return entries.row[size_t(k)]; },
             pattern.start, order);
@@ -200,7 +199,8 @@ template <class T> struct Subspace {
     }
 };
 
-// M^T M without the singular vectors of M that have been found, for M = C or its inverse.
+// M^T M without the singular vectors of M that have been found, for M = C or an inverse. To Krylov-Schur it looks like
+// an inverse in two halves, of which the first does all.
 template <class T, class M> class Remainder final : public Halves<T> {
 public:
     Subspace<T> left, right;

@@ -69,8 +69,7 @@ public:
     bool is_singular() const { return singular_; }
 
     // The numbers that a factorization keeps.
-    i64 numbers_of_r() const { return factor_.layout.totals().r; }
-    i64 kept_numbers() const { return numbers_of_r() + factor_.layout.totals().reflectors; }
+    i64 kept_numbers() const { return factor_.layout.totals().r + factor_.layout.totals().reflectors; }
 
     void factorize(const T* values, bool tolerant)
     {
