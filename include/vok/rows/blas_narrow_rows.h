@@ -1,5 +1,6 @@
 /* Runs through the vector routines that callers with 32-bit integers have; see blas_rows.h. */
 #define DIRECT ROUTINE
+#define LAYER(...)
 #define VOK_FILE <vok/rows/blas_level1.inc>
 #include <vok/rows/each_sdcz.h>
 #undef VOK_FILE
@@ -10,3 +11,4 @@
 #undef ROUTINE
 #undef DIRECT
 #undef OWN
+#undef LAYER
