@@ -63,8 +63,7 @@ template <class T> i64 results_apart(Operands<T> results, i64 first, i64 size)
     return count;
 }
 
-constexpr double multiplications_per_nanosecond = 25;  // of a core in double precision
-constexpr double multiplications_per_call = 1000;      // that a product takes at the least
+constexpr double multiplications_per_call = 1000;  // that a product takes at the least
 
 // The products from `first` on, which share all but their operands. Those of vectors have a faster kernel.
 template <class T>
@@ -73,7 +72,7 @@ void multiply_group(const Product<T>& all, bool vectors, Operands<const T> a, Op
 {
     const i64 threads = vok_serv_get_max_threads();
     const double work = std::max(work_of<T>(all.m, all.n, all.k), multiplications_per_call);
-    const double nanoseconds = double(size) * work / multiplications_per_nanosecond;
+    const double nanoseconds = double(size) * work * nanoseconds_per_work;
     const i64 wanted = pieces_lasting(nanoseconds, size, threads);
     // What the kernels refuse goes to them in order, too: they know more letters than we do.
     const i64 results = wanted > 1 && all.fits() ? results_apart(c, first, size) : 1;

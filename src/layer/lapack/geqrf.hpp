@@ -15,7 +15,9 @@ namespace vok::lapack {
 
 // Smaller ones are as fast on one thread.
 template <class T> constexpr i64 geqrf_threaded_from = std::is_same_v<T, float> ? 350 : 250;
-constexpr i64 geqrf_panel_tall_from = 8000;  // rows from which the threads share a panel
+// Rows from which the threads share a panel. They leave shorter ones to one of them and go on with the other columns. A
+// panel on its own has none, and is shared much earlier (qr_panel_shares).
+constexpr i64 geqrf_panel_tall_from = 8000;
 
 // One panel with m >= n: R, V and tau as from geqrf, and the triangular factor T of Q.
 template <class T>
