@@ -528,6 +528,7 @@ TEST(Entry, RefusesBadArgumentsTellsWhyAndKeepsItsFactor)
         REFUSAL(11, (c.wide = true, c.ja[1] = INT64_MIN), "row 1 has an entry in column -9223372036854775808, but"),
         REFUSAL(11, c.ja.back() = 1,
                 "row 30 has an entry below the diagonal, but mtype -2 takes only the upper triangle"),
+        REFUSAL(11, c.ja[5] = 1, "row 2 has an entry below the diagonal"),  // not its first one
         REFUSAL(11, (c.iparm[VOK_PDS_ZERO_BASED] = 1, count_from_zero(c), c.ja.back() = 1),
                 "row 29 has an entry below"),
         REFUSAL(22, c.ja[1] = c.n, "row 1 has an entry in column 30 that wasn't there for the analysis"),

@@ -59,6 +59,8 @@ private:
         require_columns(a, a.n, names);
         for_entries(a, {0, a.n}, [&](i64 i, i64 j, i64) {
             if (j < i && !into.kind().has_upper()) throw names.below_diagonal(i, *call_.mtype);
+        });
+        for_entries(a, {0, a.n}, [&](i64 i, i64 j, i64) {
             if (own.find(i, j) < 0) throw names.not_analysed(i, j);
         });
         const i64 block = std::max<i64>(iparm_[VOK_PDS_BLOCKS], 1);
