@@ -497,7 +497,8 @@ TEST(JudgedSolve, ManyClosedBoxesMayLeakByRounding)
         solver.pass(a);
         solver.pass(b);
         EXPECT_EQ(solver.call(13), 0) << "seed " << seed;
-        EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-13) << "seed " << seed;
+        // Any pressure may be added in a box: x can be large, and its rounding errors with it.
+        EXPECT_LT(residual(a, solver.x, b), 1e-14) << "seed " << seed;
     }
 }
 
