@@ -85,7 +85,7 @@ int64_t vok_serv_divbythreads(const int64_t* i, const int64_t* parts, const int6
 int64_t vok_serv_divbythreadsnb(const int64_t* i, const int64_t* parts, const int64_t* n, const int64_t* unit,
                                 int64_t* length);
 
-/* The 64 functions through which the cluster solver reaches MPI. The first call loads libvok_mpi.so from the folder of
+/* The functions through which the cluster solver reaches MPI. The first call loads libvok_mpi.so from the folder of
  * this library; if that fails, it says why on standard error, and the answer is null. */
 typedef void (*vok_mpi_wrapper)(void);
 const vok_mpi_wrapper* vok_serv_get_mpi_wrappers(void);

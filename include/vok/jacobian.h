@@ -1,4 +1,4 @@
-/* The Jacobian of a caller's function by central differences, for the trust-region solvers:
+/* The Jacobian of a caller's function by central differences:
  *
  *   int64_t vok_trs_djacobi(function, &n, &m, fjac, x, &eps);
  *   int64_t vok_trs_djacobix(function, &n, &m, fjac, x, &eps, user_data);

@@ -1,5 +1,5 @@
-/* Loops that the core library hands to the layer: vector mathematics, vector statistics, data fitting,
- * convolutions and transforms. The loop bodies are the core's own functions. */
+/* Loops of vector mathematics, vector statistics, data fitting, convolutions and transforms. The caller brings
+ * their bodies. */
 #ifndef VOK_THREADERS_H
 #define VOK_THREADERS_H
 

@@ -1,4 +1,4 @@
-// Switches that let a test put the core into a state it can't reach by itself. Only tests include this.
+// Switches that let a test put the core into a state it can't reach by itself. Only tests use them.
 #pragma once
 
 #include <vok/types.h>

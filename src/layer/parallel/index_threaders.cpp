@@ -1,4 +1,4 @@
-// Loops of vector statistics and data fitting: the core's function runs once for each index.
+// Loops of vector statistics and data fitting: the caller's function runs once for each index.
 #include <vok/threaders.h>
 
 #include "common/split.hpp"

@@ -1,4 +1,4 @@
-// Vector mathematics: the core's kernel runs over parts of the vectors, and its settings and errors behave
+// Vector mathematics: the caller's kernel runs over parts of the vectors, and its settings and errors behave
 // as if it had run on the calling thread.
 #include <vok/core_service.h>
 #include <vok/core_vector_math.h>
