@@ -1,6 +1,5 @@
-// The records of one problem of the direct solver. Analysis is what the exported steps take as `cpds_handle`, Problem
-// what they take as `pds_solver_state`. The entry makes one Problem, which is both, and keeps its address in the first
-// two words of `pt`.
+// The records of one problem of the direct solver. The exported steps of the analysis take an Analysis, the others a
+// Problem. The entry makes one Problem, which is both, and keeps its address in the first two words of `pt`.
 #pragma once
 
 #include <vok/solver.h>
@@ -146,7 +145,7 @@ template <class T, class I> struct FactorSlot {
     // A factor of the same values with pivots from anywhere, once a solve asked for it.
     KeptPivotingFactor<T> pivoting;
 
-    // With VOK_PDS_INVERT_BLOCKS, one behind the other: see factor/inverted_blocks.hpp in the layer.
+    // With VOK_PDS_INVERT_BLOCKS, one behind the other: see phases/inverted_blocks.hpp in the layer.
     Array<i64> inverse_start;
     Array<T> inverses;
 };

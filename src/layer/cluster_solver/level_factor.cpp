@@ -7,6 +7,7 @@
 namespace vok::cluster {
 namespace {
 
+namespace status = solver::status;
 using solver::Outcome;
 
 // At each level, three steps finish the panels A(:, s) of this rank's supernodes s. Each subtracts what some of the
@@ -36,7 +37,7 @@ public:
     Outcome run()
     {
         attempt([&] { reserve(); });
-        if (ranks_.agree(halted_) != 0) return {Outcome::no_memory};
+        if (ranks_.agree(halted_) != 0) return {status::no_memory};
         for (const Level& level : levels_) {
             if (level.shared() && !pass_.second) sum_updates(level);
             for (i32 member = 0; member < level.group.rank(); ++member) apply_part_of(level, member);
@@ -50,7 +51,7 @@ public:
 private:
     void attempt(FunctionRef<void()> work)
     {
-        if (!halted_ && status_of_failures(work) != 0) halt({Outcome::no_memory});
+        if (!halted_ && status_of_failures(work) != 0) halt({status::no_memory});
     }
     void halt(const Outcome& reason)
     {
@@ -336,9 +337,9 @@ private:
         });
         // A(s, s) = L L^H,  A(:, s) = A(:, s) L^-H
         if (const i64 column = pass_.factors(s) ? step_->factor(job_.small_pivots, outcome_.counts) : 0)
-            halt({Outcome::bad_pivot, factor_.first_row(s) + column - 1});
+            halt({status::singular, factor_.first_row(s) + column - 1});
         factor_.panels.put_back(s);
-        if (progress_ && !progress_->advance(solver::work_of(structure_, s))) halt({Outcome::stopped});
+        if (progress_ && !progress_->advance(solver::work_of(structure_, s))) halt({status::stopped});
         return panel;
     }
 
@@ -359,11 +360,11 @@ private:
     {
         i64 counts[] = {outcome_.counts.replaced, outcome_.counts.positive, outcome_.counts.negative};
         ranks_.sum_everywhere(counts, std::size(counts));
-        Outcome all{Outcome::Ending(ranks_.agree(outcome_.ending)), -1, {counts[0], counts[1], counts[2]}};
+        Outcome all{ranks_.agree(outcome_.status), -1, {counts[0], counts[1], counts[2]}};
         if (all.ok()) return all;
-        const i64 row = ranks_.minimum(outcome_.ending == Outcome::bad_pivot ? outcome_.failed_row : INT64_MAX);
+        const i64 row = ranks_.minimum(outcome_.status == status::singular ? outcome_.failed_row : INT64_MAX);
         if (row < INT64_MAX) {
-            all.ending = Outcome::bad_pivot;
+            all.status = status::singular;
             all.failed_row = row;
         }
         return all;

@@ -118,7 +118,7 @@ template <class T, class I> i32 CentralPath<T, I>::factor(Problem<T, I>& problem
     slot.valid = status == 0 && outcome.ok();
     slot.counts = outcome.counts;
     slot.failing_row = outcome.failed_row;
-    return status != 0 ? status : outcome.error();
+    return status != 0 ? status : outcome.status;
 }
 
 template <class T, class I>

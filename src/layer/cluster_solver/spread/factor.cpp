@@ -253,12 +253,12 @@ template <class T, class I> void SpreadPath<T, I>::factor_slot()
         const i64 schur_mode = whole.iparm[VOK_PDS_SCHUR];
         const i64 trailing = schur_mode != 0 ? whole.symbolic.first_marked_supernode() : INT64_MAX;
         outcome = factor_levels(this->ranks, job, {trailing, false});
-        if (outcome.ok() && schur_mode != 0 && !gather_schur(factor)) outcome += {solver::Outcome::bad_pivot};
+        if (outcome.ok() && schur_mode != 0 && !gather_schur(factor)) outcome += {status::singular};
         if (outcome.ok() && schur_mode == 2) outcome += factor_levels(this->ranks, job, {trailing, true});
     });
     own.entries = {};
     if (outcome.failed_row >= 0) whole.iparm[VOK_PDS_FAILING_ROW] = whole.symbolic.perm[outcome.failed_row] + 1;
-    this->ranks.require(outcome.error());
+    this->ranks.require(outcome.status);
     if (whole.kind().has_d()) this->ranks.sum_everywhere(own.piv.data(), std::ssize(own.piv));
     own.counts = outcome.counts;
     solver::report_pivots(own.counts, whole.matrix_type, whole.iparm.data());

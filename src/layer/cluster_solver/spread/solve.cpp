@@ -7,6 +7,7 @@
 #include "layer/cluster_solver/spread/spread_path.hpp"
 #include "layer/cluster_solver/vectors.hpp"
 #include "layer/solver/refinement/judged_refinement.hpp"
+#include "layer/solver/single_steps/refinement.hpp"
 #include "layer/solver/solve/asked_plan.hpp"
 
 namespace vok::cluster {
@@ -332,14 +333,14 @@ template <class T, class I> void SpreadPath<T, I>::refine()
     const i64 count = this->ranks.is_root() ? this->whole.symbolic.order() * nrhs : 0;
     Residuals<T, I> r(*this, slot().values);
     Tracked<T> c = this->team().template obtain<T>(count);
-    const auto rule = solver::StopRule::of(iparm.data(), solver::StopRule::Against::previous_step);
+    const auto rule = solver::StopRule::of(iparm.data());
 
     i64 steps = 0;
     solver::Fit fit;
     bool stopped = false;
     while (steps < rule.most_steps) {
         const solver::Fit before = std::exchange(fit, r.fit());
-        stopped = rule.stops(steps++, fit, before, {});
+        stopped = has_done_enough(rule, solver::Against::previous_step, steps++, fit, before);
         if (stopped) break;
         solve_unrefined(nrhs, r.data(), c.data());
         for (i64 i = 0; i < count; ++i) x[i] -= c[i];

@@ -214,7 +214,7 @@ template <class T, class I> Array<I> DiskFactorization<T, I>::order_finishing(st
         work[i] = work_of_update({s, s, I(structure().list(s).size())});
         incoming_.for_sources(s, [&](i64 k, i64 nodes) {
             if (mark_[k] < 0) return;
-            if (mark_[k] >= i) throw Outcome{Outcome::bad_structure};
+            if (mark_[k] >= i) throw Outcome{status::bad_argument};
             if (parent[mark_[k]] < 0) parent[mark_[k]] = I(i);
             work[i] += work_of_update({s, I(k), I(nodes)});
             ++applied_[s];
@@ -269,7 +269,7 @@ template <class T, class I> bool DiskFactorization<T, I>::finish(i64 s, i64 runn
     Worker& worker = workers_[runner];
     const i64 first = structure().shape(s).first;
     if (const i64 column = worker.step->factor(small_pivots_, worker.outcome.counts)) {
-        worker.outcome += {Outcome::bad_pivot, first + column - 1};
+        worker.outcome += {status::singular, first + column - 1};
         return false;
     }
     if (stored_.diagonal) stored_.keep_diagonal(buffers_.panel(s), first);

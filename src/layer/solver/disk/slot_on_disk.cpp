@@ -86,7 +86,7 @@ private:
     {
         i64 work = 0;
         for (i64 s = run.first; s < run.end; ++s) work += work_of(stored_.factor.structure, s);
-        if (!progress_.advance(work, runner)) throw Outcome{Outcome::stopped};
+        if (!progress_.advance(work, runner)) throw Outcome{status::stopped};
     }
 
     const Problem<T, I>& problem_;

@@ -8,7 +8,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "core/solver/factor.hpp"
+#include "core/solver/problem.hpp"
 
 namespace vok::solver {
 
@@ -77,37 +77,28 @@ private:
 };
 
 struct Outcome {
-    // bad_pivot: not positive for Cholesky's method; else zero with a threshold of zero, or not finite.
-    enum Ending { done, bad_pivot, stopped, no_memory, disk_failed, bad_structure };
-
-    Ending ending = done;
+    // `singular`: a pivot not positive for Cholesky's method; else zero with a threshold of zero, or not finite.
+    i32 status = status::ok;
     i64 failed_row = -1;  // of the bad pivot, in the factor's order and in scalars, if it is known
     PivotCounts counts = {};
 
-    bool ok() const { return ending == done; }
+    bool ok() const { return status == status::ok; }
 
     // Adds that of another thread or a later pass. The first failure stays, but of bad pivots that in the lowest row.
     Outcome& operator+=(const Outcome& other)
     {
-        if (ok() || (ending == bad_pivot && other.ending == bad_pivot && other.failed_row < failed_row)) {
-            ending = other.ending;
+        if (ok() || (status == status::singular && other.status == status && other.failed_row < failed_row)) {
+            status = other.status;
             failed_row = other.failed_row;
         }
         counts += other.counts;
         return *this;
     }
 
-    // What the solver's entry reports.
-    int error() const
-    {
-        if (ending == bad_pivot) return -4;
-        return ok() ? 0 : ending == stopped ? -13 : ending == no_memory ? -2 : ending == disk_failed ? -11 : -1;
-    }
-
     // What drivers without a handle report: of a bad pivot of Cholesky's method the column, and -1 for others.
     template <class ColumnOf> i64 error_of_driver(Kind kind, const ColumnOf& column_of) const
     {
-        if (ending != bad_pivot) return error();
+        if (status != status::singular) return status;
         return kind.method == Method::cholesky ? i64(column_of(failed_row)) : -1;
     }
 };

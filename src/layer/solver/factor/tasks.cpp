@@ -40,7 +40,7 @@ public:
                 for (i64 at = item_start[item]; at < item_start[item + 1]; ++at)
                     take(scheduled_supernode(schedule_[at]), worker, runner);
             } catch (const NoMemory&) {
-                worker.outcome += {Outcome::no_memory};
+                worker.outcome += {status::no_memory};
                 cutoff_.stop_all();
             }
         });
@@ -51,7 +51,7 @@ public:
             outcome += worker.outcome;
             unreported += worker.unreported;
         }
-        if (outcome.ok() && unreported > 0 && !progress_.advance(unreported)) outcome += {Outcome::stopped};
+        if (outcome.ok() && unreported > 0 && !progress_.advance(unreported)) outcome += {status::stopped};
         return outcome;
     }
 
@@ -81,7 +81,7 @@ private:
         worker.unreported += work_of(job_.factor.structure, s);
         if (worker.unreported < progress_.grain() || cutoff_.skips(0)) return;
         if (progress_.advance(std::exchange(worker.unreported, 0), runner)) return;
-        worker.outcome += {Outcome::stopped};
+        worker.outcome += {status::stopped};
         cutoff_.stop_all();
     }
 
@@ -101,7 +101,7 @@ Outcome factor_by_tasks(const Factorization<T, I>& job, Pass pass, std::span<con
 try {
     return FactorTasks<T, I>(job, pass, schedule, done, progress).run(std::max<i64>(threads, 1));
 } catch (const NoMemory&) {
-    return {Outcome::no_memory};
+    return {status::no_memory};
 }
 
 #define VOK_INSTANCE(T, I) \

@@ -62,7 +62,7 @@ bool factor_supernode(const Factorization<T, I>& job, Pass pass, i64 s, Supernod
     outcome.counts += counts;
     if (job.counts) job.counts[s] = counts;
     if (column) {
-        outcome += {Outcome::bad_pivot, shape.first + column - 1};
+        outcome += {status::singular, shape.first + column - 1};
         return false;
     }
     if (job.factor_diagonal) step.copy_factor_diagonal(job.factor_diagonal + shape.first);

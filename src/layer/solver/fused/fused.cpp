@@ -95,7 +95,7 @@ private:
             const bool reports = unreported > progress_.grain() || (unreported > 0 && s + 1 == range.end);
             if (reports && !progress_.advance(std::exchange(unreported, 0), thread)) {
                 cutoff_.stop_all();
-                return outcome += {Outcome::stopped};
+                return outcome += {status::stopped};
             }
         }
         return outcome;
@@ -185,7 +185,7 @@ private:
         slot.valid = outcome.ok();
         slot.counts = {};
         for (const PivotCounts& counts : slot.counts_of) slot.counts += counts;
-        result_ = {outcome.error(), outcome.counts.replaced, vok_serv_dsecnd()};
+        result_ = {outcome.status, outcome.counts.replaced, vok_serv_dsecnd()};
         return outcome.ok();
     }
 

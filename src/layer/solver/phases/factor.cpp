@@ -4,9 +4,9 @@
 
 #include "common/instances.hpp"
 #include "layer/solver/disk/slot_on_disk.hpp"
-#include "layer/solver/factor/inverted_blocks.hpp"
-#include "layer/solver/factor/schur_complement.hpp"
 #include "layer/solver/factor/tasks.hpp"
+#include "layer/solver/phases/inverted_blocks.hpp"
+#include "layer/solver/phases/schur_complement.hpp"
 
 namespace vok::solver {
 namespace {
@@ -36,7 +36,7 @@ public:
         Outcome outcome = run_pass({trailing_, false});
         if (outcome.ok() && trailing_ < structure_.supernodes) {
             if (!SchurComplement<T, I>(problem_, trailing_).hand_over(schur)) {
-                outcome += {Outcome::bad_pivot};
+                outcome += {status::singular};
                 problem_.compressed_schur = {};
             }
             if (outcome.ok() && end_ > trailing_) outcome += run_pass({trailing_, true});
@@ -75,9 +75,9 @@ template <class T, class I> i32 factor_phase(Problem<T, I>& problem, T* schur)
     try {
         outcome = FactorPhase<T, I>(problem).run(schur);
     } catch (const NoMemory&) {
-        outcome.ending = Outcome::no_memory;
+        outcome.status = status::no_memory;
     } catch (const StoreError&) {
-        outcome.ending = Outcome::disk_failed;
+        outcome.status = status::disk_failed;
         problem.slot().store = {};  // a full disk gets its room back
     }
     FactorSlot<T, I>& slot = problem.slot();
@@ -88,7 +88,7 @@ template <class T, class I> i32 factor_phase(Problem<T, I>& problem, T* schur)
     problem.iparm[VOK_PDS_REPLACED_PIVOTS] = I(outcome.counts.replaced);
     problem.iparm[VOK_PDS_POSITIVE_PIVOTS] = I(outcome.counts.positive);
     problem.iparm[VOK_PDS_NEGATIVE_PIVOTS] = I(outcome.counts.negative);
-    return outcome.error();
+    return outcome.status;
 }
 
 #define VOK_INSTANCE(T, I) template i32 factor_phase(Problem<T, I>&, T*);

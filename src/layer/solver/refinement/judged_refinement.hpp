@@ -254,7 +254,7 @@ template <class T, class I>
 i32 refine_and_judge(Analysis<I>& handle, MeasuredSystem<T>& system, i64 columns, const T* b, T* x)
 {
     auto& iparm = handle.iparm;
-    const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
+    const StopRule rule = StopRule::of(iparm.data());
     const Refined refined = JudgedRefinement<T>(system, columns, rule).run(x, b);
     iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
     if (iparm[VOK_PDS_BACKWARD_ERROR] < 0) iparm[VOK_PDS_BACKWARD_ERROR] = I(error_bits(refined.error));

@@ -1,4 +1,4 @@
-// What a refinement is asked for, when it has done enough, and what it reports.
+// What a refinement is asked for, and what it reports.
 #pragma once
 
 #include <cstdio>
@@ -9,30 +9,15 @@
 namespace vok::solver {
 
 struct StopRule {
-    enum class Against { previous_step, first_step };
-
     i64 most_steps;
     bool extended;
     float tolerance;
-    Against against;
 
-    template <class I> static StopRule of(const I* iparm, Against against)
+    template <class I> static StopRule of(const I* iparm)
     {
         const i64 steps = iparm[VOK_PDS_MOST_STEPS], digits = iparm[VOK_PDS_TOLERANCE];
         return {steps < 0 ? -std::max(steps, -INT64_MAX) : steps, steps < 0,
-                digits ? std::pow(10.0f, -float(digits)) : 0.0f, against};
-    }
-
-    // For exported refinements: a step has to gain a tenth on one of the two measures. The entries have their own rule.
-    bool stops(i64 step, const Fit& now, const Fit& previous, const Fit& first) const
-    {
-        constexpr double gain = 0.9;
-        if (std::isnan(now.error)) return true;
-        if (against == Against::previous_step)
-            return now.error <= tolerance ||
-                   (step > 0 && now.error >= gain * previous.error && now.residual >= gain * previous.residual);
-        return now.error < tolerance ||
-               (step > 0 && now.error > gain * first.error && now.residual > gain * first.residual);
+                digits ? std::pow(10.0f, -float(digits)) : 0.0f};
     }
 };
 

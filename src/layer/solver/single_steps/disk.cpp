@@ -126,7 +126,7 @@ private:
             stored_.store->read(Stream::link_rows, first, count, a_.outgoing_rows);
             for (i64 link = 0; link < count; ++link) {
                 const i64 target = a_.sn_of_col[a_.outgoing_column[link] - 1] - 1, slot = a_.incoming_end[target]++;
-                if (slot - a_.incoming_start[target] >= a_.update_count[target]) throw Outcome{Outcome::bad_structure};
+                if (slot - a_.incoming_start[target] >= a_.update_count[target]) throw Outcome{status::bad_argument};
                 a_.incoming_column[slot - 1] = a_.sn_first[s];
                 a_.incoming_rows[slot - 1] = a_.outgoing_rows[link];
             }
@@ -136,7 +136,7 @@ private:
     void finished(Range range) override
     {
         for (i64 s = range.first; s < range.end; ++s) {
-            if (this->applied_[s] != a_.update_count[s]) throw Outcome{Outcome::bad_structure};
+            if (this->applied_[s] != a_.update_count[s]) throw Outcome{status::bad_argument};
             const Panel<T, I> panel = buffers_.panel(s);
             if (*a_.diagonal_control == 1) export_diagonal(panel, a_.factor_diagonal + structure_.first_node(s));
             if (forward_) forward_->step(buffers_, s);
@@ -156,7 +156,7 @@ private:
     {
         done_ += values;
         const i32 percent = i32(std::min(double(done_ - 1) / double(std::max<i64>(*a_.total_work, 1)) * 100, 99.0));
-        if (!progress_.tell(percent) && percent > percent_) throw Outcome{Outcome::stopped};
+        if (!progress_.tell(percent) && percent > percent_) throw Outcome{status::stopped};
         percent_ = percent;
     }
 

@@ -23,7 +23,7 @@ void run_and_report(const Factorization<T, I>& job, I* done, I* replaced, I* pos
     try {
         outcome = run();
     } catch (const NoMemory&) {
-        outcome.ending = Outcome::no_memory;
+        outcome.status = status::no_memory;
     }
     *replaced = I(outcome.counts.replaced);
     *positive = I(outcome.counts.positive);
@@ -65,7 +65,7 @@ void blkl_ll_vbsr(VOK_LONG_LIST(REFERENCES, VOK_TASK_DRIVER, in(void, unused_56)
     run_and_report(job, done, replaced, positive, negative, error, [&]() -> Outcome {
         const std::span<const I> queue(schedule, std::max<I>(*supernodes, 0));
         const i64 trailing = first_trailing(job.factor.structure, sn_of_node, *schur_mode != 0 ? *schur_order : 0);
-        if (trailing < 0 || !is_feasible(queue, job.links)) return {Outcome::bad_structure};
+        if (trailing < 0 || !is_feasible(queue, job.links)) return {status::bad_argument};
 
         Progress progress(*total_work);
         Outcome outcome = factor_by_tasks(job, {trailing, false}, queue, done, progress);
@@ -73,7 +73,7 @@ void blkl_ll_vbsr(VOK_LONG_LIST(REFERENCES, VOK_TASK_DRIVER, in(void, unused_56)
             export_dense_schur(job.factor, trailing, schur);
             if (*schur_mode == 2) outcome += factor_by_tasks(job, {trailing, true}, queue, done, progress);
         }
-        if (outcome.ending == Outcome::stopped) std::fill_n(done, *supernodes, 1);
+        if (outcome.status == status::stopped) std::fill_n(done, *supernodes, 1);
         return outcome;
     });
 }
@@ -83,7 +83,7 @@ void blkl_omp_quv_vbsr(VOK_LONG_LIST(REFERENCES, VOK_LEVEL_DRIVER, VOK_VARIABLE_
 {
     const Factorization<T, I> job = factorization_of<T, I>(VOK_LONG_LIST(NAMES, VOK_FACTOR_JOB));
     run_and_report(job, done, replaced, positive, negative, error, [&]() -> Outcome {
-        if (*parts < 1) return {Outcome::bad_structure};
+        if (*parts < 1) return {status::bad_argument};
         Progress progress(*total_work, *print != 0);
         return factor_by_levels(job, fold_plan(ranges, *parts), parent, order, done, progress);
     });

@@ -52,14 +52,14 @@ Outcome factor_by_levels(const Factorization<T, I>& job, const std::array<Range,
         make_ready_order(level, parent, order);
         // Sources before the level may be those of an earlier call. For any other, no thread would come.
         const auto ready = [&](i64 source) {
-            if (source >= level.first && !done[source]) outcome += {Outcome::bad_structure};
+            if (source >= level.first && !done[source]) outcome += {status::bad_argument};
             return outcome.ok();
         };
         for (i64 at = level.first; at < level.end; ++at) {
             const i64 s = scheduled_supernode(order[at]);
             if (outcome.ok() && !done[s] && factor_supernode(job, {}, s, step, outcome, ready) &&
                 !progress.advance(work_of(structure, s)))
-                outcome += {Outcome::stopped};
+                outcome += {status::stopped};
             done[s] = 1;
         }
     }

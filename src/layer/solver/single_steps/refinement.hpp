@@ -10,12 +10,27 @@
 
 namespace vok::solver {
 
+// Which earlier step each one is compared with. It has to gain a tenth on one of the two measures.
+enum class Against { previous_step, first_step };
+
+inline bool has_done_enough(const StopRule& rule, Against against, i64 step, const Fit& now, const Fit& earlier)
+{
+    constexpr double gain = 0.9;
+    if (std::isnan(now.error)) return true;
+    if (against == Against::previous_step)
+        return now.error <= rule.tolerance ||
+               (step > 0 && now.error >= gain * earlier.error && now.residual >= gain * earlier.residual);
+    return now.error < rule.tolerance ||
+           (step > 0 && now.error > gain * earlier.error && now.residual > gain * earlier.residual);
+}
+
 template <class T, class I> class Refinement {
 public:
-    Refinement(const SystemMatrix<T, I>& a, i64 columns, const StopRule& rule)
+    Refinement(const SystemMatrix<T, I>& a, i64 columns, const StopRule& rule, Against against)
         : a_(a),
           columns_(columns),
           rule_(rule),
+          against_(against),
           residual_(a.order() * columns),
           correction_(a.order() * columns),
           sums_(rule.extended ? a.order() : 0),
@@ -34,20 +49,19 @@ public:
     Refined run(T* x, const T* b, FunctionRef<i32(T* r, T* c)> solve, bool holds_solution = true)
     {
         Refined result;
-        Fit first, previous;
+        Fit earlier;
         while (result.steps < rule_.most_steps) {
             const i64 step = result.steps++;
             Fit now = fit(x, b);
             result.error = now.error;
             if (std::isnan(now.error)) now = give_up_spoilt_columns(x, b);
             result.corrected_since = false;
-            if (rule_.stops(step, now, previous, first)) break;
+            if (has_done_enough(rule_, against_, step, now, earlier)) break;
             result.status = solve(residual_.data(), correction_.data());
             if (result.status != status::ok) break;
             for (size_t i = 0; holds_solution && i < correction_.size(); ++i) x[i] -= correction_[i];
             result.corrected_since = true;
-            previous = now;
-            if (step == 0) first = now;
+            if (step == 0 || against_ == Against::previous_step) earlier = now;
         }
         return result;
     }
@@ -73,6 +87,7 @@ private:
     SystemMatrix<T, I> a_;
     i64 columns_;
     StopRule rule_;
+    Against against_;
     Array<T> residual_, correction_;
     Array<Wide<T>> sums_;
     BackwardError<T, I> backward_error_;

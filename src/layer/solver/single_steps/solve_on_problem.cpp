@@ -38,8 +38,8 @@ template <class T, class I> i32 HandleSteps<T, I>::refine(Problem<T, I>& problem
     if (!can_solve(problem, problem.slot_in_use + 1)) return status::bad_argument;
     return status_of([&] {
         auto& iparm = problem.iparm;
-        const StopRule rule = StopRule::of(iparm.data(), StopRule::Against::previous_step);
-        Refinement<T, I> refinement(matrix_of(problem), std::max<i64>(problem.nrhs, 0), rule);
+        const StopRule rule = StopRule::of(iparm.data());
+        Refinement<T, I> refinement(matrix_of(problem), std::max<i64>(problem.nrhs, 0), rule, Against::previous_step);
 
         // The corrections are whole on rank 0, whatever the layout of the caller's vectors.
         iparm[VOK_PDS_LAYOUT] = 0;
