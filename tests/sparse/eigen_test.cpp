@@ -443,6 +443,12 @@ TEST(Eigenvalues, AutomaticMethodOfStiffAndSingularProblems)
     const Result result = solve(bar, {.k0 = 2, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_DIGITS, 0}}});
     EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
     expect_near(result.e, {0, 9.85836}, 1e-5);
+    // A chain without supports, with some stiff ties.
+    Spectrum ties{{30, 30, {}}, {}, {}};
+    for (i64 i = 0; i + 1 < 30; ++i)
+        for (const auto& [row, column] : {std::pair{i, i}, {i, i + 1}, {i + 1, i}, {i + 1, i + 1}})
+            ties.a.at[{row, column}] += (row == column ? 1 : -1) * (i % 4 == 3 ? 1e8 : 1);
+    EXPECT_EQ(solve(ties, {.k0 = 20, .method = VOK_EV_AUTOMATIC}).pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
 }
 
 // Problems whose smallest values are lost beside the largest ones, unless an inverse finds them.
@@ -498,23 +504,55 @@ TEST(Eigenvalues, AutomaticMethodOfStructures)
     }
 }
 
-// Rounding lets the factorization of a singular matrix succeed.
+// Rounding lets the factorization of a singular matrix succeed, and two shifts may give the same vector of a pair.
 TEST(Eigenvalues, AutomaticMethodFindsAllCopiesInAFreeNet)
 {
-    constexpr i64 m = 33;
-    Spectrum net{{m * m, m * m, {}}, {}, {}};
-    for (i64 i = 0; i < m * m; ++i) {
-        for (const i64 other : {i % m == 0 ? i : i - 1, i < m ? i : i - m})
-            if (other != i)
-                for (const auto& [row, column] : {std::pair{i, i}, {i, other}, {other, i}, {other, other}})
-                    net.a.at[{row, column}] += row == column ? 1 : -1;
-        const auto part = [](i64 wave) { return 4 * std::pow(std::sin(double(wave) * std::numbers::pi / (2 * m)), 2); };
-        net.values.push_back(part(i % m) + part(i / m));
+    struct Net {
+        i64 side, wanted, digits;
+        double tie;
+    };
+    for (const auto& [side, wanted, digits, tie] :
+         {Net{33, 20, 3, 1}, {8, 15, 10, 0.7}, {8, 19, 10, 1}, {10, 15, 10, 3}}) {
+        Spectrum net{{side * side, side * side, {}}, {}, {}};
+        for (i64 i = 0; i < side * side; ++i) {
+            for (const i64 other : {i % side == 0 ? i : i - 1, i < side ? i : i - side})
+                if (other != i)
+                    for (const auto& [row, column] : {std::pair{i, i}, {i, other}, {other, i}, {other, other}})
+                        net.a.at[{row, column}] += row == column ? tie : -tie;
+            const auto part = [&](i64 wave) {
+                return 4 * tie * std::pow(std::sin(double(wave) * std::numbers::pi / double(2 * side)), 2);
+            };
+            net.values.push_back(part(i % side) + part(i / side));
+        }
+        std::ranges::sort(net.values);
+        const Result result = solve(net, {.k0 = wanted, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_DIGITS, digits}}});
+        EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+        expect_near(result.e, {net.values.begin(), net.values.begin() + wanted}, std::pow(10, -double(digits)));
+        const auto vector = [&](i64 i) {
+            return std::vector(result.x.begin() + i * net.a.rows, result.x.begin() + (i + 1) * net.a.rows);
+        };
+        for (i64 i = 0; i < wanted; ++i)
+            for (i64 j = 0; j < i; ++j)
+                EXPECT_NEAR(dot(vector(i), vector(j)), 0, 1e-10) << side << " " << i << " " << j;
     }
-    std::ranges::sort(net.values);
-    const Result result = solve(net, {.k0 = 20, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_DIGITS, 3}}});
-    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
-    expect_near(result.e, {net.values.begin(), net.values.begin() + 20}, 1e-3);
+}
+
+// A chain with three stiff supports, whose values drown the other wanted ones.
+TEST(Eigenvalues, AutomaticMethodFindsWantedValuesThatSpreadOverDecades)
+{
+    for (const i64 n : {12, 57, 150})
+        for (const double support : {1e4, 1e6, 1e8}) {
+            Spectrum chain{tridiagonal(n, -1, 2), {}, {}};
+            for (const i64 at : {n / 4, n / 3, n / 2}) chain.a.at[{at, at}] += support / double(at);
+            for (const Spectrum& problem : {chain, with_identity(chain)}) {
+                const Result all = solve(problem, {.k0 = n, .method = VOK_EV_AUTOMATIC});
+                for (const i64 k0 : {4, 8, 12}) {
+                    const Result result = solve(problem, {.which = 'L', .k0 = k0, .method = VOK_EV_AUTOMATIC});
+                    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED) << n << " " << support << " " << k0;
+                    for (i64 i = 0; i < k0; ++i) EXPECT_NEAR(result.e[size_t(i)] / all.e[size_t(n - k0 + i)], 1, 1e-7);
+                }
+            }
+        }
 }
 
 // Far below the others, one value leaves its rounding errors in them; and A is definite where B isn't.

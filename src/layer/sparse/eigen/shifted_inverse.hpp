@@ -3,8 +3,9 @@
 // The first shift is 0, or the next one below at which the matrix is definite. If the pairs that it gives aren't all
 // good after a few restarts, they still tell where the wanted values lie: the shift moves close to the first, where the
 // inverse sets it further apart from the others, and the restarts double. The first pairs stay if they are good, for
-// tiny values are only accurate next to a near shift, and the others next to a far one. A value so far below the others
-// that no shift suits both leaves these to products.
+// tiny values are only accurate next to a near shift, and the others next to a far one. But if the next shift gives one
+// of their vectors again, or no further good pair, all come from the one after it. A value so far below the others that
+// no shift suits both ends the search.
 //
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
@@ -105,7 +106,7 @@ private:
             if (converged && good == count_) return VOK_EV_CONVERGED;
             if (restarts >= std::min(most_restarts, request_.limit))
                 return converged ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
-            known = converged ? good : 0;
+            known = converged && good > known ? good : 0;
             const T last = std::max(found.values.back(), epsilon<T> * found.values.front());
             factor_below(factor_.scale * pairs_.values.front(), T(next_distance) / last);
         }
@@ -128,12 +129,13 @@ private:
         return clear;
     }
 
-    // How many pairs come before the first that isn't good.
+    // How many pairs come before the first that isn't good. None are if one vector came twice, from two shifts.
     i64 count_good()
     {
-        orthogonalize(op_, pairs_.vectors.data(), count_);
+        const bool independent = orthogonalize(op_, pairs_.vectors.data(), count_);
         for (i64 i = 0; i < count_; ++i) normalize(pairs_.vectors.data() + i * n_, n_);
-        return compute_residuals(op_, request_, pairs_);
+        const i64 good = compute_residuals(op_, request_, pairs_);
+        return independent ? good : 0;
     }
 
     Operator<T>& op_;

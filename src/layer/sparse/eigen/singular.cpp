@@ -27,13 +27,13 @@ constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
 constexpr i64 few_digits = 5;
 // Each as one triangle, whose entries have a number and a place: of C^T C, of the shifted sum and of the solver.
 constexpr double copies_of_squares = 3;
-// What is added to the squares leaves them definite, in double precision. In single, R may have to follow.
+// What is added to the squares leaves them definite. The smallest values are always found in double precision.
 constexpr double shift_of_squares = 1e-12;
 
 // While a restart uses a number of its basis once, a Cholesky factorization does so many operations.
 constexpr double operations_per_number = 200;
 // An inverse seldom needs more, and a QR factorization takes longer.
-constexpr i64 restarts_of_inverse = 16;
+constexpr i64 restarts_of_inverse = 40;
 
 template <class T> class SingularSearch {
 public:
@@ -138,7 +138,8 @@ private:
             Pairs<T> pairs = solve_by_krylov(products, request);
             if (pairs.outcome != VOK_EV_CONVERGED) return false;
             right_.vectors = std::move(pairs.vectors);
-            if (settles_vectors()) return finds_images(columns * request.limit);
+            if (settles_vectors())
+                return finds_images([&](T* u) { return takes_other_images(u, columns * request.limit); });
             request.digits = std::min(request.digits, few_digits);
         }
     }
@@ -150,16 +151,16 @@ private:
         InverseOfL<T> inverse(factor, matrix_.cols);
         Remainder<T, InverseOfL<T>> found(inverse, 2);
         return search(found, request) == VOK_EV_CONVERGED && settles_vectors() &&
-               finds_images(request.basis_size(matrix_.cols) * request.limit);
+               finds_images([&](T* u) { return takes_other_images(u, factor); });
     }
 
     // The images of the right vectors, which have rounding errors of other images. Those of small values are cleaned by
-    // least squares, in at most so many steps each.
-    bool finds_images(i64 steps)
+    // least squares.
+    template <class TakeOthers> bool finds_images(const TakeOthers& take_others)
     {
         if (!wants_left_) return true;
         const auto image = [&](i64 i, T* u) { multiply(right_.vectors.data() + i * matrix_.cols, u); };
-        return find_left(T(least_clear_value), image, [&](T* u) { return takes_other_images(u, steps); });
+        return find_left(T(least_clear_value), image, take_others);
     }
 
     // Turns eigenvectors of C^T C, which may be mixed with each other, into right vectors, that of the smallest value
@@ -216,15 +217,13 @@ private:
 
     // Takes from u the images of all vectors that are orthogonal to those found, the nearest to it first: these are
     // least squares by conjugate gradients. False if it needs more steps.
-    bool takes_other_images(T* u, i64 steps)
+    bool takes_other_images(T* u, i64 steps) const
     {
         const i64 m = matrix_.rows, n = matrix_.cols;
         Array<T> gradient(static_cast<size_t>(n)), direction(gradient.size(), T(0)), image(static_cast<size_t>(m));
         T before = 1, length = 1;
         for (; steps > 0; --steps, before = length) {
-            matrix_.multiply(VOK_SPARSE_TRANSPOSE, u, gradient.data());
-            right_.take_from(gradient.data());
-            length = length_of(gradient.data(), n);
+            length = find_gradient(u, gradient.data());
             if (length <= zero) return true;
             core::scal(n, (length / before) * (length / before), direction.data(), 1);
             core::axpy(n, T(1), gradient.data(), 1, direction.data(), 1);
@@ -233,6 +232,32 @@ private:
             core::axpy(m, -part * part, image.data(), 1, u, 1);
         }
         return length <= InverseOfR<T>::d;  // R would leave no less
+    }
+
+    // The same by the factor of C^T C. It is nearly exact, so that each step leaves next to nothing of what was there.
+    bool takes_other_images(T* u, ShiftedFactor<T>& factor) const
+    {
+        constexpr int most_steps = 5;
+        Array<T> change(static_cast<size_t>(matrix_.cols)), image(static_cast<size_t>(matrix_.rows));
+        T length = 1;
+        for (int step = 0; step < most_steps; ++step) {
+            length = find_gradient(u, change.data());
+            if (length <= zero) return true;
+            factor.solve_lower(change.data(), 1);
+            factor.solve_upper(change.data(), 1);
+            right_.take_from(change.data());
+            multiply(change.data(), image.data());
+            core::axpy(matrix_.rows, T(-1), image.data(), 1, u, 1);
+        }
+        return length <= InverseOfR<T>::d;
+    }
+
+    // C^T u without the vectors found: 0 if u has no other image. Returns its length.
+    T find_gradient(const T* u, T* gradient) const
+    {
+        matrix_.multiply(VOK_SPARSE_TRANSPOSE, u, gradient);
+        right_.take_from(gradient);
+        return length_of(gradient, matrix_.cols);
     }
 
     void multiply(const T* x, T* y) const { matrix_.multiply(VOK_SPARSE_NON_TRANSPOSE, x, y); }
