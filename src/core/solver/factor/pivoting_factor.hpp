@@ -88,10 +88,10 @@ public:
 
 private:
     static constexpr i64 none = -1;
-    // Of a sum, as a share of the size of its terms: those of the entries, which come in T, and those of the
-    // elimination.
-    static constexpr double rounding_errors =
-        2 * std::numeric_limits<Real<T>>::epsilon() + 8 * std::numeric_limits<double>::epsilon();
+    // Of a sum, as a share of the size of its terms: those of the elimination, and those of the entries, which come in
+    // T.
+    static constexpr double errors_of_elimination = 10 * std::numeric_limits<double>::epsilon(),
+                            rounding_errors = 2 * std::numeric_limits<Real<T>>::epsilon() + errors_of_elimination;
 
     struct Columns {
         Array<i64> start{0}, row;
@@ -208,22 +208,26 @@ private:
             const Value value = std::exchange(x.value[i], Value(0));
             x.size[i] = 0;
             if (value == Value(0) || i == row) continue;
-            if (step_of_[i] == none)
-                l_.add(i, value / pivot_[k]);
-            else
+            if (step_of_[i] != none)
                 u_.add(step_of_[i], value);
+            else if (row != none)
+                l_.add(i, value / pivot_[k]);
         }
         l_.close();
         u_.close();
     }
 
-    // None if nothing is left but rounding errors.
+    // None if nothing is left but rounding errors, which rows with large terms pass on to others.
     i64 row_of_pivot(const Work& x) const
     {
         constexpr double large_enough = 0.1;
         const auto size_left = [&](i64 row) { return step_of_[row] == none ? magnitude(x.value[row]) : 0; };
-        double largest = 0;
-        for (const i64 row : x.rows) largest = std::max(largest, size_left(row));
+        double largest = 0, terms = 0;
+        for (const i64 row : x.rows) {
+            largest = std::max(largest, size_left(row));
+            if (step_of_[row] == none) terms = std::max(terms, x.size[row]);
+        }
+        if (largest <= errors_of_elimination * terms) return none;
         i64 first = none;
         for (const i64 row : x.rows)
             if (size_left(row) > 0 && size_left(row) >= large_enough * largest && (first == none || row < first))

@@ -1,9 +1,11 @@
 // How the solvers' entries end a solve. All right-hand sides are refined plainly; a solution that fits to rounding and
-// leaves little of b is done. The others are corrected with exact residuals: by a factor with pivots from anywhere if
-// that is cheap, else by the one at hand, and by the dear one at last. Such a solution counts once it fits, or once its
-// corrections have shrunk to a thousandth of it. Then it must still leave little of b, unless the matrix is regular and
-// x so large that its own rounding errors leave more; and none that leaves much replaces one that leaves little. What
-// stays in doubt and leaves much of b ends in `singular`.
+// leaves little of b is done. The others are in doubt, and corrected with exact residuals: by a factor with pivots from
+// anywhere if that is cheap, by the one at hand if it replaced no pivot, then by GMRES with it, and by the dear factor
+// only if much of b is still left.
+//
+// Such a solution counts once it fits, or once its corrections have shrunk to a thousandth of it. Then it must still
+// leave little of b, unless x is so large that its own rounding errors leave more; and none that leaves much replaces
+// one that leaves little. What stays in doubt and leaves much of b ends in `singular`.
 #pragma once
 
 #include "layer/parallel/runner.hpp"
@@ -27,6 +29,7 @@ public:
           rule_(rule),
           most_error_(std::max<double>(8 * epsilon, rule.tolerance)),
           most_left_(std::max<double>(std::sqrt(epsilon), rule.tolerance)),
+          most_left_as_it_comes_(std::max<double>(0.01, rule.tolerance)),
           residual_(n_ * columns),
           size_(residual_.size()),
           columns_(columns)
@@ -48,7 +51,7 @@ private:
     struct Column {
         double error = 0;  // the largest |r| / (|op(A)| |x| + |b|) of its rows
         bool is_sure = false, goes_on = true;
-        bool leaves_little = true;  // of b, in units of the rows; known for columns in doubt
+        bool leaves_little = true;  // of b; known for columns in doubt
         i64 steps = 0;              // that it took to settle the doubt
         i32 status = status::ok;
     };
@@ -112,19 +115,21 @@ private:
         if (doubtful.empty()) return;
         measure_rows();
 
-        const auto settle = [&](const PivotingFactor<T>* pivoting) {
+        const auto leaves_little = [&](i64 c) { return columns_[c].leaves_little; };
+        const auto settle = [&](Means means) {
             const i64 count = std::ssize(doubtful);
             run_parallel(count, system_.solves_in_threads ? runners_for(count) : 1, [&](i64 k) {
                 const i64 first = doubtful[k] * n_;
-                settle_column(columns_[doubtful[k]], pivoting, x + first, b + first);
+                settle_column(columns_[doubtful[k]], means, x + first, b + first);
             });
             std::erase_if(doubtful, [&](i64 c) { return columns_[c].is_sure; });
         };
-        const PivotingFactor<T>* const cheap = system_.pivoting_factor(false);
-        if (cheap) settle(cheap);
-        if (!doubtful.empty()) settle(nullptr);
-        if (!doubtful.empty() && !cheap)
-            if (const PivotingFactor<T>* const dear = system_.pivoting_factor(true)) settle(dear);
+        if ((pivoting_ = system_.pivoting_factor(false))) settle(Means::pivoting_factor);
+        if (system_.is_faithful) settle(Means::factor_at_hand);
+        settle(Means::gmres);
+        std::erase_if(doubtful, leaves_little);
+        if (!doubtful.empty() && !pivoting_ && (pivoting_ = system_.pivoting_factor(true)))
+            settle(Means::pivoting_factor);
 
         i64 most_steps = 0;
         for (const Column& column : columns_) {
@@ -132,11 +137,11 @@ private:
             if (column.status != status::ok) result.status = column.status;
         }
         result.steps += most_steps;
-        const bool leaves_much = std::ranges::any_of(doubtful, [&](i64 c) { return !columns_[c].leaves_little; });
-        if (result.status == status::ok && leaves_much) result.status = status::singular;
+        std::erase_if(doubtful, leaves_little);
+        if (result.status == status::ok && !doubtful.empty()) result.status = status::singular;
     }
 
-    // The unit of a row is the sum of its moduli: as they come, forces would hide a gap in metres.
+    // The unit of a row is the sum of its moduli.
     void measure_rows()
     {
         const Array<T> ones(n_, T(1)), zeros(n_, T(0));
@@ -146,23 +151,25 @@ private:
         for (Real<T>& unit : unit_) unit = std::max(unit, underflow);
     }
 
+    enum class Means { pivoting_factor, factor_at_hand, gmres };
+
     // A solution in doubt.
     struct Trial {
         Array<T> x, residual;
         Array<Real<T>> size;     // |op(A)| |x| + |b|, but no less than noise
         double error = 0;        // see Column
         double misfit = 0;       // the largest |r| / size
-        double share_left = 0;   // the largest |r| over the largest |b|, in units of the rows
         double share_given = 0;  // the largest |b| / (|op(A)| |x| + |b|)
+        bool leaves_little = false;
     };
-    bool leaves_little(const Trial& t) const { return t.misfit <= most_left_ && t.share_left <= most_left_; }
-    bool fits(const Trial& t) const { return t.misfit <= most_error_ && leaves_little(t); }
+    bool fits(const Trial& trial) const { return trial.leaves_little && trial.misfit <= most_error_; }
 
     void judge(Trial& trial, const T* b) const
     {
-        auto& [x, r, size, error, misfit, share_left, share_given] = trial;
+        auto& [x, r, size, error, misfit, share_given, leaves_little] = trial;
         system_.measure(1, x.data(), b, r.data(), size.data(), true);
-        error = fit_columns(n_, 1, size.data(), b, r.data(), underflow)[0].error;
+        const Fit fit = fit_columns(n_, 1, size.data(), b, r.data(), underflow)[0];
+        error = fit.error;
         double largest = 0, left = 0, given = 0;
         misfit = share_given = 0;
         for (i64 i = 0; i < n_; ++i) {
@@ -173,46 +180,50 @@ private:
             given = std::max(given, own / unit);
             if (own > 0) share_given = std::max(share_given, own / size[i]);
         }
-        share_left = left / given;
         // Where x is 0 but for noise, so is the residual: far below the size of other rows, it counts as none.
         const double noise = std::sqrt(epsilon) * largest;
         for (i64 i = 0; i < n_; ++i) {
             size[i] = std::max({size[i], Real<T>(noise * unit_[i]), underflow});
             misfit = worse<double>(misfit, std::abs(r[i]) / size[i]);
         }
+        // In units of the rows alone, a stiff row would hide a whole current; as it comes, forces hide a gap in metres.
+        leaves_little = misfit <= most_left_ && left / given <= most_left_ &&
+                        fit.residual / fit.right_side <= most_left_as_it_comes_;
     }
 
-    // By the factor with pivots from anywhere, or else by the one at hand, which needs GMRES if pivots were replaced.
-    void settle_column(Column& column, const PivotingFactor<T>* pivoting, T* x, const T* b)
+    void settle_column(Column& column, Means means, T* x, const T* b)
     {
         Trial trial{Array<T>(x, x + n_), Array<T>(n_), Array<Real<T>>(n_)};
         judge(trial, b);
-        const bool left_little = column.leaves_little = leaves_little(trial);
-        if (pivoting) {
+        column.leaves_little = trial.leaves_little;
+        if (means == Means::pivoting_factor) {
             std::ranges::fill(trial.x, T(0));
             judge(trial, b);
         }
         std::optional<Gmres<T>> gmres;
-        if (!pivoting && !system_.is_faithful) gmres.emplace(system_);
+        if (means == Means::gmres) gmres.emplace(system_);
         const auto correct = [&](const T* r, T* c) {
             if (gmres) return gmres->correct(r, trial.size.data(), Real<T>(most_error_), c, column.steps);
             ++column.steps;
-            if (!pivoting) return system_.correct(1, r, c);
-            pivoting->solve(system_.operation, r, c);
+            if (means == Means::factor_at_hand) return system_.correct(1, r, c);
+            pivoting_->solve(system_.operation, r, c);
             return status::ok;
         };
 
         const double change = correct_while_it_shrinks(trial, b, correct, column.status);
         const bool has_settled = !gmres && change <= settled * largest_of(trial.x);
-        if (!fits(trial) && !(has_settled && (leaves_little(trial) || !left_little))) return;
+        const bool counts = fits(trial) || has_settled;
+        // A solution that leaves little is better than one that leaves much. Among equals, the new one must count.
+        if (trial.leaves_little != column.leaves_little ? column.leaves_little : !counts) return;
         std::ranges::copy(trial.x, x);
         column.error = trial.error;
-        column.leaves_little = leaves_little(trial);
-        // A huge x leaves much of b by its own rounding errors. That is no fault, unless the matrix is singular: then
-        // its factor ignores what in b contradicts the equations. Or nearly so: then those of A may have made x.
-        const bool is_regular = !pivoting || pivoting->is_regular();
+        column.leaves_little = trial.leaves_little;
+        // A huge x leaves much of b by its own rounding errors. That is no fault, unless those of A may have made x.
+        // The factor of a singular matrix ignores what in b contradicts the equations: there, nothing else may be left.
+        const bool is_singular = means == Means::pivoting_factor && !pivoting_->is_regular();
+        const double most_rounding = is_singular ? epsilon : most_left_;
         column.is_sure =
-            column.leaves_little || (is_regular && trial.misfit <= most_left_ && trial.share_given > least_given);
+            counts && (trial.leaves_little || (trial.misfit <= most_rounding && trial.share_given > least_given));
     }
 
     // Returns the size of the last correction.
@@ -243,10 +254,13 @@ private:
     const i64 n_;
     const StopRule rule_;
     const double most_error_, most_left_;  // of a solution that is sure
+    // Rows with huge entries leave that much of a small b by rounding alone.
+    const double most_left_as_it_comes_;
     Array<T> residual_, correction_;
     Array<Real<T>> size_;  // |op(A)| |x|
     Array<Real<T>> unit_;  // of each row
     Array<Column> columns_;
+    const PivotingFactor<T>* pivoting_ = nullptr;  // that takes pivots from anywhere
 };
 
 // Refines and judges as the handle's iparm asks, and writes the steps and the backward error there.
