@@ -44,9 +44,11 @@
  * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Say r = A x - b. Then x is good if
  *
  *   it fits to rounding: each |r| is at most 8 epsilons of |A| |x| + |b|; and it leaves little of b: the largest |r| is
- *   at most 1.5e-8 of the largest |b| (3.4e-4 in single precision), in units of the rows, the sums of their moduli; or
- *   it leaves little, and corrections with exact residuals have shrunk to a thousandth of it; or
- *   the same if A is regular, and x so large that its own rounding errors leave more of b.
+ *   at most a hundredth of the largest |b|, and in units of the rows, the sums of their moduli, at most 1.5e-8 of it
+ *   (3.4e-4 in single precision); or
+ *   it leaves little, and each |r| is at most that share of |A| |x| + |b|, if nothing fits better; or
+ *   x is so large that its own rounding errors leave more of b, and corrections with exact residuals have shrunk to a
+ *   thousandth of it.
  *
  * If VOK_PDS_TOLERANCE asks for less than these numbers, that is enough. Solutions that are in doubt after plain
  * refinement, mostly since pivots were replaced, are corrected by a second factor. It is in double precision, takes its

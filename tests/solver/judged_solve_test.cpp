@@ -3,6 +3,8 @@
 
 #include <malloc.h>
 
+#include <numeric>
+
 #include "solver/problems.hpp"
 
 namespace vok::test {
@@ -572,6 +574,140 @@ TEST(JudgedSolve, FloatingNetsGetNoOtherVoltagesUnnoticed)
                         << "type " << type << ", seed " << seed << ", " << nets << " nets, " << cells << " cells";
                 }
             }
+}
+
+// A soft net with a stiff part. In units of the stiff rows, a whole current looks like a rounding error.
+TEST(JudgedSolve, StiffPartsLoseNoCurrent)
+{
+    constexpr i64 side = 7;
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
+        for (unsigned seed = 1; seed <= 20; ++seed)
+            for (const double stiffness : {1e10, 1e12, 1e14, 1e16}) {
+                SparseMatrix a{type, decltype(a.rows)(side * side)};
+                std::mt19937 bits(seed);
+                const i64 first = i64(bits() % 5);
+                const auto is_stiff = [&](i64 i) {
+                    return std::min(i % side, i / side) >= first && i % side < first + 3;
+                };
+                for (const auto& [from, to] : grid_edges(side, side))
+                    tie(a, from, to, (1 + bits() / 4294967296.0) * (is_stiff(from) && is_stiff(to) ? stiffness : 1));
+                for (i64 i = 0; i < side; ++i) a.rows[i][i] += 1;
+                Numbers current(a.n());
+                current[bits() % a.n()] = 1;
+                SolverCaller solver;
+                solver.pass(a);
+                solver.pass(current);
+                const i64 error = solver.call(13);
+                EXPECT_TRUE(error == 0 || stiffness > 1e12) << "type " << type << ", stiffness " << stiffness;
+                if (error != 0) continue;
+                const double grounded = std::accumulate(solver.x.begin(), solver.x.begin() + side, Number()).real();
+                EXPECT_NEAR(grounded, 1, 0.1) << "type " << type << ", stiffness " << stiffness << ", seed " << seed;
+            }
+}
+
+// A steel cantilever, clamped by multipliers, one of which comes twice.
+SparseMatrix beam_with_a_support_too_many(i64 elements, double length, double stretching, double bending)
+{
+    const i64 first = 3 * (elements + 1);  // of the multipliers
+    SparseMatrix a{VOK_PDS_REAL_INDEFINITE, decltype(a.rows)(first + 4)};
+    const double l = length, k = bending / (l * l * l);
+    const double stiffness[4][4] = {{12, 6 * l, -12, 6 * l},
+                                    {6 * l, 4 * l * l, -6 * l, 2 * l * l},
+                                    {-12, -6 * l, 12, -6 * l},
+                                    {6 * l, 2 * l * l, -6 * l, 4 * l * l}};
+    for (i64 at = 0; at < 3 * elements; at += 3) {
+        tie(a, at, at + 3, stretching / l);
+        const i64 places[] = {at + 1, at + 2, at + 4, at + 5};
+        for (int i = 0; i < 4; ++i)
+            for (int j = 0; j < 4; ++j) a.rows[places[i]][places[j]] += k * stiffness[i][j];
+    }
+    for (const i64 support : {0, 1, 2, 3}) a.set(support % 3, first + support, 1);
+    return a;
+}
+
+TEST(JudgedSolve, ASupportMayComeTwice)
+{
+    constexpr double length = 0.1, bending = 2.1e6, force = 1e3;
+    for (const i64 elements : {50, 400, 1000}) {
+        const SparseMatrix a = beam_with_a_support_too_many(elements, length, 2.1e9, bending);
+        Numbers load(a.n());
+        load[3 * elements + 1] = force;
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(load);
+        EXPECT_EQ(solver.call(13), 0) << elements << " elements";
+        const double deflection = force * std::pow(double(elements) * length, 3) / (3 * bending);
+        EXPECT_NEAR(solver.x[3 * elements + 1].real() / deflection, 1, 1e-5) << elements << " elements";
+    }
+}
+
+// Flow through a closed porous box from one corner to the opposite one. The pressure is free but for a constant, and
+// what rounding leaves of this must be no pivot. Beside pressures of 1e12, few boxes can't be told from leaking ones.
+TEST(JudgedSolve, AClosedReservoirKeepsItsFlows)
+{
+    constexpr double flow = 1e-4;
+    int refused = 0;
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_GENERAL})
+        for (const i64 side : {3, 7, 14, 20})
+            for (unsigned seed = 1; seed <= 50; ++seed) {
+                const Edges faces = grid_edges(side, side);
+                const i64 cells = std::ssize(faces);
+                SparseMatrix a{type, decltype(a.rows)(cells + side * side)};
+                std::mt19937 bits(seed);
+                for (i64 face = 0; face < cells; ++face) {
+                    a.set(face, face, 1e12 * std::pow(10, 4 * (bits() / 4294967296.0)));
+                    for (const auto& [cell, sign] : {std::pair(faces[face].first, -1), {faces[face].second, 1}}) {
+                        a.set(face, cells + cell, sign);
+                        a.set(cells + cell, face, sign);
+                    }
+                }
+                Numbers wells(a.n());
+                wells[cells] = -flow;
+                wells.back() = flow;
+                SolverCaller solver;
+                solver.pass(a);
+                solver.pass(wells);
+                refused += solver.call(13) != 0;
+                const Numbers left = a.times(solver.x);
+                for (i64 cell = cells; cell < a.n(); ++cell)
+                    EXPECT_NEAR(left[cell].real(), wells[cell].real(), 1e-10 * flow) << "side " << side;
+            }
+    EXPECT_LE(refused, 12);
+}
+
+// The vector potential around a current loop on the edges of a cube's cells. One half of the cube is iron. Gradients
+// are free, so that a third of all pivots is nothing but rounding errors.
+TEST(JudgedSolve, AMagnetNeedsNoGauge)
+{
+    constexpr i64 cells = 8, nodes = cells + 1, step[] = {1, nodes, nodes * nodes};
+    constexpr double reluctivity = 795774.7;
+    std::map<i64, i64> edge;  // by three times its first node, and its direction
+    for (i64 node = 0; node < nodes * nodes * nodes; ++node)
+        for (const i64 direction : {0, 1, 2})
+            if (node / step[direction] % nodes < cells) edge.emplace(3 * node + direction, std::ssize(edge));
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL}) {
+        SparseMatrix a{type, decltype(a.rows)(edge.size())};
+        Numbers b(a.n());
+        for (i64 node = 0; node < nodes * nodes * nodes; ++node)
+            for (const i64 normal : {0, 1, 2}) {
+                const i64 u = (normal + 1) % 3, v = (normal + 2) % 3;
+                if (node / step[u] % nodes == cells || node / step[v] % nodes == cells) continue;
+                const std::pair<i64, int> loop[] = {{edge[3 * node + u], 1},
+                                                    {edge[3 * (node + step[u]) + v], 1},
+                                                    {edge[3 * (node + step[v]) + u], -1},
+                                                    {edge[3 * node + v], -1}};
+                const double value = reluctivity * (node % nodes < cells / 2 ? 1e-3 : 1);
+                for (const auto& [i, sign] : loop) {
+                    if (node == 1 + nodes + nodes * nodes) b[i] += sign;
+                    for (const auto& [j, other] : loop) a.rows[i][j] += value * sign * other;
+                }
+            }
+        SolverCaller solver;
+        solver.pass(a);
+        solver.pass(b);
+        EXPECT_EQ(solver.call(13), 0) << "type " << type;
+        EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-7) << "type " << type;
+    }
 }
 
 // A plate that loses its heat at one corner, and so slowly that rounding errors come near it. The sources are solved
