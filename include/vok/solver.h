@@ -41,13 +41,13 @@
  * a name are ignored, and those marked A are fixed by the analysis.
  *
  * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with
- * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Say r = A x - b. Then x is good if
+ * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Refinement goes on until x fits to rounding: until
+ * each |r|, with r = A x - b, is at most 8 epsilons of |A| |x| + |b|. Where that can't be had, x is still good if
  *
- *   it fits to rounding: each |r| is at most 8 epsilons of |A| |x| + |b|; and it leaves little of b: the largest |r| is
- *   at most a hundredth of the largest |b|, and in units of the rows, the sums of their moduli, at most 1.5e-8 of it
- *   (3.4e-4 in single precision); or
- *   it leaves little, and each |r| is at most that share of |A| |x| + |b|, if nothing fits better; or
- *   x is so large that its own rounding errors leave more of b, and corrections with exact residuals have shrunk to a
+ *   it leaves little of b: each |r| is at most 1.5e-8 of |A| |x| + |b|, and the largest |r| at most as much of the
+ *   largest |b| in units of the rows, the sums of their moduli (3.4e-4 in single precision), and a hundredth of it as it
+ *   comes; or
+ *   x is so large that its own rounding errors leave more, and corrections with exact residuals have shrunk to a
  *   thousandth of it.
  *
  * If VOK_PDS_TOLERANCE asks for less than these numbers, that is enough. Solutions that are in doubt after plain
