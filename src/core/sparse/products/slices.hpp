@@ -56,14 +56,22 @@ private:
         constexpr int packs = slice_height / width;
         constexpr i64 line = 64 / sizeof(T), ahead = 32 * line;
         const I* const index = indices.data();
+        // The ends of x with zeros beyond them, for the diagonals that leave the matrix within a slice.
+        const i64 last_whole = columns - slice_height;
+        T left[2 * slice_height] = {}, right[2 * slice_height] = {};
+        if (runs == Runs::by_diagonal) {
+            std::copy_n(x, slice_height, left + slice_height);
+            std::copy_n(x + last_whole, slice_height, right);
+        }
+        const auto padded = [&](i64 column) -> const T* {
+            if (column < 0) return left + slice_height + column;
+            return column > last_whole ? right + (column - last_whole) : x + column;
+        };
         Numbers all;
         for (i64 slice = first; slice < last; ++slice, sums += slice_height) {
             const i64 begin = starts[size_t(slice)], end = starts[size_t(slice) + 1];
-            if (runs == Runs::by_diagonal && begin < end &&
-                (index[begin] < 0 || index[end - 1] > columns - slice_height)) {
-                sum_nonzeros(numbers, slice, x, sums);  // a diagonal leaves the matrix
-                continue;
-            }
+            // Asked once for a slice: for each diagonal, it would slow down the many slices that lie inside.
+            const bool leaves = begin < end && (index[begin] < 0 || index[end - 1] > last_whole);
             Numbers sum[packs];
             for (i64 run = begin; run < end; ++run) {
                 const T* const from = numbers + run * slice_height;
@@ -76,7 +84,7 @@ private:
                     if constexpr (runs == Runs::by_place)
                         b.gather(x, index + run * slice_height + k * width);
                     else
-                        b.load(x + index[run] + k * width);
+                        b.load((leaves ? padded(index[run]) : x + index[run]) + k * width);
                     sum[k].add_product(a, b);
                 }
             }
