@@ -88,10 +88,10 @@ public:
 
 private:
     static constexpr i64 none = -1;
-    // Of a sum, as a share of the size of its terms: those of the elimination, and those of the entries, which come in
-    // T.
-    static constexpr double errors_of_elimination = 10 * std::numeric_limits<double>::epsilon(),
-                            rounding_errors = 2 * std::numeric_limits<Real<T>>::epsilon() + errors_of_elimination;
+    // Of a sum, as a share of the size of its terms: those of the entries, which come in T, and those of the
+    // elimination.
+    static constexpr double rounding_errors =
+        2 * std::numeric_limits<Real<T>>::epsilon() + 8 * std::numeric_limits<double>::epsilon();
 
     struct Columns {
         Array<i64> start{0}, row;
@@ -118,6 +118,7 @@ private:
         Array<i64> reached_by;  // the last column that did
         Array<i64> rows;        // that this one reaches, each behind those that it passes its value on to
         Array<Visit> path;
+        i64 subtracted;  // so many columns of L
     };
 
     // In the order of elimination, with the largest entry of each row at 1.
@@ -181,10 +182,12 @@ private:
     double eliminate(Work& x) const
     {
         i64 operations = 0;
+        x.subtracted = 0;
         for (i64 at = std::ssize(x.rows) - 1; at >= 0; --at) {
             const i64 row = x.rows[at], step = step_of_[row];
             if (magnitude(x.value[row]) <= rounding_errors * x.size[row]) x.value[row] = 0;
             if (step == none || x.value[row] == Value(0)) continue;
+            ++x.subtracted;
             const Value value = x.value[row];
             const double size = magnitude(value);
             for (i64 p = l_.start[step]; p < l_.start[step + 1]; ++p) {
@@ -217,7 +220,9 @@ private:
         u_.close();
     }
 
-    // None if nothing is left but rounding errors, which rows with large terms pass on to others.
+    // None if nothing is left but noise: the rounding errors of all columns that were subtracted, which reach rows with
+    // small terms, too. Like the steps of a random walk, they add up to the root of their number, and seldom to more
+    // than three times that.
     i64 row_of_pivot(const Work& x) const
     {
         constexpr double large_enough = 0.1;
@@ -227,7 +232,8 @@ private:
             largest = std::max(largest, size_left(row));
             if (step_of_[row] == none) terms = std::max(terms, x.size[row]);
         }
-        if (largest <= errors_of_elimination * terms) return none;
+        const double noise = 3 * std::sqrt(double(x.subtracted)) * std::numeric_limits<double>::epsilon() * terms;
+        if (largest <= noise) return none;
         i64 first = none;
         for (const i64 row : x.rows)
             if (size_left(row) > 0 && size_left(row) >= large_enough * largest && (first == none || row < first))
