@@ -220,20 +220,20 @@ private:
         u_.close();
     }
 
-    // None if nothing is left but noise: the rounding errors of all columns that were subtracted, which reach rows with
-    // small terms, too. Like the steps of a random walk, they add up to the root of their number, and seldom to more
-    // than three times that.
+    // None if in each row nothing is left but noise: the rounding errors of all columns that were subtracted. Like the
+    // steps of a random walk, they add up to the root of their number, and seldom to more than three times that.
     i64 row_of_pivot(const Work& x) const
     {
         constexpr double large_enough = 0.1;
+        const double noise = 3 * std::sqrt(double(x.subtracted)) * std::numeric_limits<double>::epsilon();
         const auto size_left = [&](i64 row) { return step_of_[row] == none ? magnitude(x.value[row]) : 0; };
-        double largest = 0, terms = 0;
+        double largest = 0;
+        bool is_noise = true;
         for (const i64 row : x.rows) {
             largest = std::max(largest, size_left(row));
-            if (step_of_[row] == none) terms = std::max(terms, x.size[row]);
+            is_noise = is_noise && size_left(row) <= noise * x.size[row];
         }
-        const double noise = 3 * std::sqrt(double(x.subtracted)) * std::numeric_limits<double>::epsilon() * terms;
-        if (largest <= noise) return none;
+        if (is_noise) return none;
         i64 first = none;
         for (const i64 row : x.rows)
             if (size_left(row) > 0 && size_left(row) >= large_enough * largest && (first == none || row < first))
