@@ -100,7 +100,11 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
                 if (pairs.outcome != VOK_EV_STAGNATED) return pairs;
                 if (dense_pays(large_basis / slower_products)) {
                     const T size = std::max(std::abs(pairs.values.front()), std::abs(pairs.values.back()));
-                    return solve_from_other_end(op, request, size);
+                    try {
+                        return solve_from_other_end(op, request, size);
+                    } catch (const Failure&) {
+                        return pairs;  // B isn't definite, and products would fail as well
+                    }
                 }
             }
         } catch (const Failure&) {
