@@ -651,18 +651,18 @@ TEST(JudgedSolve, AClosedReservoirKeepsItsFlows)
         for (const i64 side : {3, 7, 14, 20})
             for (unsigned seed = 1; seed <= 50; ++seed) {
                 const Edges faces = grid_edges(side, side);
-                const i64 cells = std::ssize(faces);
-                SparseMatrix a{type, decltype(a.rows)(cells + side * side)};
+                const i64 first = std::ssize(faces);  // of the cells
+                SparseMatrix a{type, decltype(a.rows)(first + side * side)};
                 std::mt19937 bits(seed);
-                for (i64 face = 0; face < cells; ++face) {
+                for (i64 face = 0; face < first; ++face) {
                     a.set(face, face, 1e12 * std::pow(10, 4 * (bits() / 4294967296.0)));
                     for (const auto& [cell, sign] : {std::pair(faces[face].first, -1), {faces[face].second, 1}}) {
-                        a.set(face, cells + cell, sign);
-                        a.set(cells + cell, face, sign);
+                        a.set(face, first + cell, sign);
+                        a.set(first + cell, face, sign);
                     }
                 }
                 Numbers wells(a.n());
-                wells[cells] = -flow;
+                wells[first] = -flow;
                 wells.back() = flow;
                 SolverCaller solver;
                 solver.pass(a);
@@ -672,10 +672,10 @@ TEST(JudgedSolve, AClosedReservoirKeepsItsFlows)
                     continue;
                 }
                 const Numbers left = a.times(solver.x);
-                for (i64 cell = cells; cell < a.n(); ++cell)
+                for (i64 cell = first; cell < a.n(); ++cell)
                     EXPECT_NEAR(left[cell].real(), wells[cell].real(), 0.01 * flow) << "side " << side;
             }
-    EXPECT_LE(refused, 40);
+    EXPECT_LE(refused, 30);
 }
 
 // The vector potential around a current loop on the edges of a cube's cells. One half of the cube is iron. Gradients
