@@ -69,7 +69,7 @@
  * VOK_PDS_BACKWARD_ERROR.
  *
  * Rounding can hide a singular matrix, mostly a large one or one in single precision: then a system without a solution
- * gets a huge x without an error. So may one beside an equation of its own whose b is some 1e8 times larger.
+ * gets a huge x without an error. So may a large one beside an equation of its own whose b is some 1e8 times larger.
  *
  * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a
  * row, 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and

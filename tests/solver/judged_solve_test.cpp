@@ -605,6 +605,53 @@ TEST(JudgedSolve, StiffPartsLoseNoCurrent)
             }
 }
 
+// A steel plate that nothing holds, beside a temperature. Its forces are as small beside its stiffness as rounding
+// errors are beside the temperature. They must balance all the same.
+TEST(JudgedSolve, OtherUnitsExcuseNoContradiction)
+{
+    constexpr i64 side = 8, plate = side * side;
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
+        for (const i64 transposition : {0, 2})
+            for (const double stiffness : {1e7, 1e11}) {
+                SparseMatrix a{type, decltype(a.rows)(plate + 1)};
+                for (const auto& [from, to] : grid_edges(side, side)) tie(a, from, to, stiffness * double(1 + to % 3));
+                a.rows[plate][plate] = 1;
+                for (const bool balances : {false, true}) {
+                    Numbers load(a.n());
+                    load[5] = 1, load[plate - 3] = balances ? -1 : -0.99, load[plate] = 300;
+                    SolverCaller solver;
+                    solver.iparm[VOK_PDS_TRANSPOSITION] = transposition;
+                    solver.pass(a);
+                    solver.pass(load);
+                    EXPECT_EQ(solver.call(13), balances ? 0 : VOK_PDS_SINGULAR)
+                        << "type " << type << ", transposition " << transposition << ", stiffness " << stiffness;
+                }
+            }
+}
+
+// Heat that flows away. The solution of a time step is the next one's right side, until it underflows.
+TEST(JudgedSolve, HeatMayFadeToNothing)
+{
+    for (const bool single : {false, true}) {
+        const double unit = single ? 1e6 : 1e20;
+        SparseMatrix a{VOK_PDS_REAL_GENERAL, decltype(a.rows)(20)};
+        for (i64 i = 0; i < a.n(); ++i) {
+            a.rows[i][i] += 11 * unit;
+            if (i > 0) tie(a, i - 1, i, 0.7 * unit);
+        }
+        SolverCaller solver(single);
+        solver.pass(a);
+        ASSERT_EQ(solver.call(12), 0);
+        Numbers heat(a.n(), single ? 1e-30 : 1e-290);
+        for (int step = 0; largest_difference(heat, Numbers(a.n())) > 0; ++step) {
+            for (Number& h : heat) h *= unit;
+            solver.pass(heat);
+            ASSERT_EQ(solver.call(33), 0) << "single " << single << ", step " << step;
+            heat = solver.x;
+        }
+    }
+}
+
 // A steel cantilever, clamped by multipliers, one of which comes twice.
 SparseMatrix beam_with_a_support_too_many(i64 elements, double length, double stretching, double bending)
 {

@@ -68,22 +68,33 @@ public:
         return entries * i64(sizeof(i64) + sizeof(Value)) + n_ * i64(7 * sizeof(i64) + sizeof(Value));
     }
 
-    // op(A) x = b
-    void solve(Operation operation, const T* b, T* x) const
+    // How far b contradicts the equations: what is left of it in rows that gave no pivot, as a share of the terms that
+    // this was summed up from.
+    double contradiction(const T* b) const
     {
-        const auto conjugated = [&](T value) {
-            return operation == Operation::conjugate_transpose ? conjugate(value) : value;
-        };
-        Array<Value> steps(n_), rows(n_, Value(0));  // rows that are left over stay 0
-        if (operation == Operation::plain) {
-            for (i64 i = 0; i < n_; ++i) rows[i] = row_scale_[i] * Value(b[rows_[i]]);
-            solve_plain(rows, steps);
-            for (i64 k = 0; k < n_; ++k) x[columns_[k]] = T(steps[k]);
-        } else {
-            for (i64 k = 0; k < n_; ++k) steps[k] = Value(conjugated(b[columns_[k]]));
-            solve_transposed(steps, rows);
-            for (i64 i = 0; i < n_; ++i) x[rows_[i]] = conjugated(T(row_scale_[i] * rows[i]));
+        Array<Value> rows = scaled(b);
+        Array<double> sizes(n_);
+        for (i64 i = 0; i < n_; ++i) sizes[i] = magnitude(rows[i]);
+        eliminate_rows(rows, [](Value l) { return -l; });
+        eliminate_rows(sizes, [](Value l) { return magnitude(l); });
+        double largest = 0;
+        for (i64 i = 0; i < n_; ++i)
+            if (step_of_[i] == none && sizes[i] > 0) largest = std::max(largest, magnitude(rows[i]) / sizes[i]);
+        return largest;
+    }
+
+    // op(A) x = b
+    void solve(const T* b, T* x) const
+    {
+        Array<Value> rows = scaled(b);
+        eliminate_rows(rows, [](Value l) { return -l; });
+        Array<Value> steps(n_, Value(0));
+        for (i64 k = n_ - 1; k >= 0; --k) {
+            if (pivot_row_[k] == none) continue;
+            const Value value = (steps[k] += rows[pivot_row_[k]]) /= pivot_[k];
+            for (i64 p = u_.start[k]; p < u_.start[k + 1]; ++p) steps[u_.row[p]] -= product(u_.value[p], value);
         }
+        for (i64 k = 0; k < n_; ++k) x[columns_[k]] = T(steps[k]);
     }
 
 private:
@@ -151,12 +162,15 @@ private:
     void load(const Columns& a, i64 k, Work& x) const
     {
         x.rows.clear();
-        for (i64 p = a.start[k]; p < a.start[k + 1]; ++p) {
-            if (a.value[p] == Value(0)) continue;
-            reach(a.row[p], k, x);
-            x.value[a.row[p]] += a.value[p];
-            x.size[a.row[p]] += magnitude(a.value[p]);
-        }
+        for (i64 p = a.start[k]; p < a.start[k + 1]; ++p) add(a.row[p], a.value[p], k, x);
+    }
+
+    void add(i64 row, Value value, i64 k, Work& x) const
+    {
+        if (value == Value(0)) return;
+        reach(row, k, x);
+        x.value[row] += value;
+        x.size[row] += magnitude(value);
     }
 
     void reach(i64 first, i64 k, Work& x) const
@@ -175,6 +189,24 @@ private:
                 x.rows.push_back(row);
                 x.path.pop_back();
             }
+        }
+    }
+
+    Array<Value> scaled(const T* b) const
+    {
+        Array<Value> rows(n_);
+        for (i64 i = 0; i < n_; ++i) rows[i] = row_scale_[i] * Value(b[rows_[i]]);
+        return rows;
+    }
+
+    // Of each row that gave a pivot, adds factor_of(l) times its value to that of the rows below.
+    template <class V, class F> void eliminate_rows(Array<V>& rows, const F& factor_of) const
+    {
+        for (i64 k = 0; k < n_; ++k) {
+            if (pivot_row_[k] == none) continue;
+            const V value = rows[pivot_row_[k]];
+            for (i64 p = l_.start[k]; p < l_.start[k + 1]; ++p)
+                rows[l_.row[p]] += product(factor_of(l_.value[p]), value);
         }
     }
 
@@ -241,32 +273,6 @@ private:
         return first;
     }
 
-    void solve_plain(Array<Value>& rows, Array<Value>& steps) const
-    {
-        for (i64 k = 0; k < n_; ++k) {
-            const Value value = steps[k] = pivot_row_[k] != none ? rows[pivot_row_[k]] : 0;
-            for (i64 p = l_.start[k]; p < l_.start[k + 1]; ++p) rows[l_.row[p]] -= product(l_.value[p], value);
-        }
-        for (i64 k = n_ - 1; k >= 0; --k) {
-            if (pivot_row_[k] == none) continue;
-            const Value value = steps[k] /= pivot_[k];
-            for (i64 p = u_.start[k]; p < u_.start[k + 1]; ++p) steps[u_.row[p]] -= product(u_.value[p], value);
-        }
-    }
-
-    void solve_transposed(Array<Value>& steps, Array<Value>& rows) const
-    {
-        for (i64 k = 0; k < n_; ++k) {
-            for (i64 p = u_.start[k]; p < u_.start[k + 1]; ++p) steps[k] -= product(u_.value[p], steps[u_.row[p]]);
-            steps[k] = pivot_row_[k] != none ? steps[k] / pivot_[k] : 0;
-        }
-        for (i64 k = n_ - 1; k >= 0; --k) {
-            if (pivot_row_[k] == none) continue;
-            Value& value = rows[pivot_row_[k]] = steps[k];
-            for (i64 p = l_.start[k]; p < l_.start[k + 1]; ++p) value -= product(l_.value[p], rows[l_.row[p]]);
-        }
-    }
-
     i64 n_;
     Array<i64> rows_, columns_;  // of the matrix, in the order of elimination, by which all else counts
     Array<double> row_scale_;
@@ -276,32 +282,42 @@ private:
     bool is_complete_ = false;
 };
 
-// The one of a matrix, once a solve has asked for it.
+// Those of op(A), once a solve has asked for them.
 template <class T> class KeptPivotingFactor {
 public:
     // Null if it takes too long, or much more memory than the given factor with fixed supernodes.
     template <class I>
-    const PivotingFactor<T>* provide(bool may_take_seconds, const Symbolic<I>& fixed,
+    const PivotingFactor<T>* provide(Operation operation, bool may_take_seconds, const Symbolic<I>& fixed,
                                      FunctionRef<PivotingFactor<T>(const PivotingLimits&)> make)
     {
         constexpr double moment = 2e6, seconds = 2.5e9;            // in operations
         constexpr i64 most_growth = 10, always_allowed = 250'000;  // of entries; the latter take a few megabytes
         const double most = may_take_seconds ? seconds : moment;
-        if (!factor_ && std::max(fixed.operations, takes_more_) < most) {
-            factor_.emplace(make({most, most_growth * fixed.structure().l_size() + always_allowed}));
-            if (!factor_->is_complete()) {
-                factor_.reset();
-                takes_more_ = most;
+        auto& [factor, takes_more] = kept_[size_t(operation)];
+        if (!factor && std::max(fixed.operations, takes_more) < most) {
+            factor.emplace(make({most, most_growth * fixed.structure().l_size() + always_allowed}));
+            if (!factor->is_complete()) {
+                factor.reset();
+                takes_more = most;
             }
         }
-        return factor_ ? &*factor_ : nullptr;
+        return factor ? &*factor : nullptr;
     }
 
-    i64 bytes() const { return factor_ ? factor_->bytes() : 0; }
+    i64 bytes() const
+    {
+        i64 sum = 0;
+        for (const Kept& kept : kept_)
+            if (kept.factor) sum += kept.factor->bytes();
+        return sum;
+    }
 
 private:
-    std::optional<PivotingFactor<T>> factor_;
-    double takes_more_ = 0;  // operations than these, or more memory
+    struct Kept {
+        std::optional<PivotingFactor<T>> factor;
+        double takes_more = 0;  // operations than these, or more memory
+    };
+    Kept kept_[3];  // for each operation
 };
 
 }  // namespace vok::solver

@@ -179,7 +179,7 @@ private:
             };
             return {order, order, visit_all, limits};
         };
-        return path_.slots[path_.slot_in_use].pivoting.provide(may_take_seconds, symbolic, make);
+        return path_.slots[path_.slot_in_use].pivoting.provide(this->operation, may_take_seconds, symbolic, make);
     }
 
     struct Entry {

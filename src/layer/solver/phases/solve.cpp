@@ -22,6 +22,7 @@ PivotingFactor<T> make_pivoting_factor(const Problem<T, I>& problem, const Syste
     Array<i64> rows(problem.symbolic.perm.begin(), problem.symbolic.perm.end()), columns = rows;
     if (!problem.match.empty())
         for (i64& row : rows) row = problem.match[row];
+    if (a.operation != Operation::plain) rows.swap(columns);
     return {std::move(rows), std::move(columns), [&](auto visit) { a.each_entry(visit); }, limits};
 }
 
@@ -61,7 +62,7 @@ private:
         auto& kept = problem_.slot().pivoting;
         const i64 bytes = kept.bytes();
         const auto make = [&](const PivotingLimits& limits) { return make_pivoting_factor(problem_, a_, limits); };
-        const auto* const factor = kept.provide(may_take_seconds, problem_.symbolic, make);
+        const auto* const factor = kept.provide(a_.operation, may_take_seconds, problem_.symbolic, make);
         problem_.memory.add(kept.bytes() - bytes);
         return factor;
     }

@@ -5,7 +5,8 @@
 //
 // Such a solution counts once it fits, or once its corrections have shrunk to a thousandth of it. Then it must still
 // leave little of b, unless x is so large that its own rounding errors leave more; and none that leaves much replaces
-// one that leaves little. What stays in doubt and leaves much of b ends in `singular`.
+// one that leaves little. What stays in doubt and leaves much of b ends in `singular`, as does a b that contradicts the
+// equations: if the matrix is singular, the factor with pivots from anywhere tells.
 #pragma once
 
 #include "layer/parallel/runner.hpp"
@@ -16,7 +17,6 @@ namespace vok::solver {
 
 template <class T> class JudgedRefinement {
     static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
-    // Where a solution underflows, its residual does so, too.
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
     static constexpr double settled = 1e-3;  // the last correction, as a share of x
     // Of b beside |op(A)| |x|, whose own rounding errors come near one epsilon: below that, they may have made x.
@@ -54,6 +54,8 @@ private:
         bool leaves_little = true;  // of b; known for columns in doubt
         i64 steps = 0;              // that it took to settle the doubt
         i32 status = status::ok;
+
+        bool is_settled() const { return is_sure || status != status::ok; }
     };
 
     void refine_plainly(T* x, const T* b, Refined& result)
@@ -122,7 +124,7 @@ private:
                 const i64 first = doubtful[k] * n_;
                 settle_column(columns_[doubtful[k]], means, x + first, b + first);
             });
-            std::erase_if(doubtful, [&](i64 c) { return columns_[c].is_sure; });
+            std::erase_if(doubtful, [&](i64 c) { return columns_[c].is_settled(); });
         };
         if ((pivoting_ = system_.pivoting_factor(false))) settle(Means::pivoting_factor);
         if (system_.is_faithful) settle(Means::factor_at_hand);
@@ -168,6 +170,9 @@ private:
     {
         auto& [x, r, size, error, misfit, share_given, leaves_little] = trial;
         system_.measure(1, x.data(), b, r.data(), size.data(), true);
+        // Where a solution underflows, that may be what it leaves.
+        for (i64 i = 0; i < n_; ++i)
+            if (std::abs(r[i]) <= underflow * std::max<Real<T>>(unit_[i], 1)) r[i] = 0;
         const Fit fit = fit_columns(n_, 1, size.data(), b, r.data(), underflow)[0];
         error = fit.error;
         double largest = 0, left = 0, given = 0;
@@ -206,11 +211,15 @@ private:
             if (gmres) return gmres->correct(r, trial.size.data(), Real<T>(most_error_), c, column.steps);
             ++column.steps;
             if (means == Means::factor_at_hand) return system_.correct(1, r, c);
-            pivoting_->solve(system_.operation, r, c);
+            pivoting_->solve(r, c);
             return status::ok;
         };
 
         const double change = correct_while_it_shrinks(trial, b, correct, column.status);
+        // Where the matrix is singular and b contradicts it, no other means finds a solution.
+        const bool is_singular = means == Means::pivoting_factor && !pivoting_->is_regular();
+        if (is_singular && trial.misfit > most_error_ && pivoting_->contradiction(b) > most_left_)
+            column.status = status::singular;
         const bool has_settled = !gmres && change <= settled * largest_of(trial.x);
         const bool counts = fits(trial) || has_settled;
         // A solution that leaves little is better than one that leaves much. Among equals, the new one must count.
@@ -220,7 +229,6 @@ private:
         column.leaves_little = trial.leaves_little;
         // A huge x leaves much of b by its own rounding errors. That is no fault, unless those of A may have made x.
         // The factor of a singular matrix ignores what in b contradicts the equations: there, nothing else may be left.
-        const bool is_singular = means == Means::pivoting_factor && !pivoting_->is_regular();
         const double most_rounding = is_singular ? epsilon : most_left_;
         column.is_sure =
             counts && (trial.leaves_little || (trial.misfit <= most_rounding && trial.share_given > least_given));

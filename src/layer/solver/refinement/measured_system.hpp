@@ -22,7 +22,7 @@ template <class T> struct MeasuredSystem {
     virtual void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes, bool exact_sums) = 0;
     // op(A) c = r, as well as the factor does it.
     virtual i32 correct(i64 columns, const T* r, T* c) = 0;
-    // The factor of A with pivots from anywhere; null if that takes more than a moment, or than some seconds.
+    // The factor of op(A) with pivots from anywhere; null if that takes more than a moment, or than some seconds.
     virtual const PivotingFactor<T>* pivoting_factor(bool may_take_seconds) = 0;
 
 protected:

@@ -55,16 +55,18 @@ template <class T, class I, class Body> void with_view(const SystemMatrix<T, I>&
                                  a.blocks_by_columns});
 }
 
-// Calls body(row, column, value) for those of A, with both of its triangles.
-template <class View, class Body> void each_entry_of(const View& a, core::sparse::Kind kind, const Body& body)
+// Calls body(row, column, value) for those of op(A), with both of its triangles.
+template <class View, class Body> void each_entry_of(const View& a, const Form& form, const Body& body)
 {
-    const bool mirrored = core::sparse::is_mirrored(kind), hermitian = kind == core::sparse::Kind::hermitian;
-    for (i64 row = 0; row < a.rows; ++row)
-        a.each(row, [&](i64 column, auto value, int) {
+    const bool mirrored = core::sparse::is_mirrored(form.kind), hermitian = form.kind == core::sparse::Kind::hermitian;
+    for (i64 i = 0; i < a.rows; ++i)
+        a.each(i, [&](i64 j, auto value, int) {
             // Blocks on the diagonal are stored whole.
-            if (mirrored && column < row && a.same_block(row, column)) return;
+            if (mirrored && j < i && a.same_block(i, j)) return;
+            value = conjugate_if(form.conjugate, value);
+            const auto [row, column] = form.transpose ? std::pair(j, i) : std::pair(i, j);
             body(row, column, value);
-            if (mirrored && column != row) body(column, row, conjugate_if(hermitian, value));
+            if (mirrored && j != i) body(column, row, conjugate_if(hermitian, value));
         });
 }
 
@@ -73,10 +75,8 @@ template <class View, class T>
 void extended_residual(const View& a, const Form& form, const T* x, const T* b, T* r, Wide<T>* sums)
 {
     for (i64 row = 0; row < a.rows; ++row) sums[row] = -Wide<T>(b[row]);
-    each_entry_of(a, form.kind, [&](i64 row, i64 column, T value) {
-        if (form.transpose) std::swap(row, column);
-        sums[row] += product(Wide<T>(conjugate_if(form.conjugate, value)), Wide<T>(x[column]));
-    });
+    each_entry_of(a, form,
+                  [&](i64 row, i64 column, T value) { sums[row] += product(Wide<T>(value), Wide<T>(x[column])); });
     for (i64 row = 0; row < a.rows; ++row) r[row] = T(sums[row]);
 }
 
@@ -173,7 +173,7 @@ void SystemMatrix<T, I>::measure(i64 columns, const T* x, const T* b, T* r, Real
 template <class T, class I>
 void SystemMatrix<T, I>::each_entry(FunctionRef<void(i64 row, i64 column, T value)> body) const
 {
-    with_view(*this, [&](const auto& view) { each_entry_of(view, form_of(*this).kind, body); });
+    with_view(*this, [&](const auto& view) { each_entry_of(view, form_of(*this), body); });
 }
 
 template <class T> void take_moduli(i64 count, const T* values, Real<T>* moduli)

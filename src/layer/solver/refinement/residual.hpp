@@ -38,7 +38,7 @@ template <class T, class I> struct SystemMatrix {
     // r = op(A) x - b and sizes = |op(A)| |x|, in one pass over A.
     void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes) const;
 
-    // Those of A, with both of its triangles.
+    // Those of op(A), with both of its triangles.
     void each_entry(FunctionRef<void(i64 row, i64 column, T value)> body) const;
 };
 
