@@ -162,15 +162,12 @@ private:
     void load(const Columns& a, i64 k, Work& x) const
     {
         x.rows.clear();
-        for (i64 p = a.start[k]; p < a.start[k + 1]; ++p) add(a.row[p], a.value[p], k, x);
-    }
-
-    void add(i64 row, Value value, i64 k, Work& x) const
-    {
-        if (value == Value(0)) return;
-        reach(row, k, x);
-        x.value[row] += value;
-        x.size[row] += magnitude(value);
+        for (i64 p = a.start[k]; p < a.start[k + 1]; ++p) {
+            if (a.value[p] == Value(0)) continue;
+            reach(a.row[p], k, x);
+            x.value[a.row[p]] += a.value[p];
+            x.size[a.row[p]] += magnitude(a.value[p]);
+        }
     }
 
     void reach(i64 first, i64 k, Work& x) const
