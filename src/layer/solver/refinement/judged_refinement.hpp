@@ -170,20 +170,25 @@ private:
     {
         auto& [x, r, size, error, misfit, share_given, leaves_little] = trial;
         system_.measure(1, x.data(), b, r.data(), size.data(), true);
-        // Where a solution underflows, that may be what it leaves.
-        for (i64 i = 0; i < n_; ++i)
-            if (std::abs(r[i]) <= underflow * std::max<Real<T>>(unit_[i], 1)) r[i] = 0;
-        const Fit fit = fit_columns(n_, 1, size.data(), b, r.data(), underflow)[0];
-        error = fit.error;
-        double largest = 0, left = 0, given = 0;
-        misfit = share_given = 0;
+        error = misfit = share_given = 0;
+        double largest = 0;
+        // What is left of b, and b, in units of the rows and as they come.
+        double left_in_units = 0, given_in_units = 0, most_left = 0, most_given = 0;
         for (i64 i = 0; i < n_; ++i) {
-            const double unit = unit_[i], own = std::abs(b[i]);
-            size[i] += Real<T>(own);
+            const double unit = unit_[i], given = std::abs(b[i]);
+            // Where a solution underflows, that may be what it leaves.
+            if (std::abs(r[i]) <= underflow * std::max(unit, 1.)) r[i] = 0;
+            const double left = std::abs(r[i]);
+            size[i] += Real<T>(given);
+            if (size[i] > 0) {
+                error = worse(error, left / size[i]);
+                share_given = std::max(share_given, given / size[i]);
+            }
             largest = std::max(largest, size[i] / unit);
-            left = worse(left, std::abs(r[i]) / unit);
-            given = std::max(given, own / unit);
-            if (own > 0) share_given = std::max(share_given, own / size[i]);
+            left_in_units = worse(left_in_units, left / unit);
+            given_in_units = std::max(given_in_units, given / unit);
+            most_left = worse(most_left, left);
+            most_given = std::max(most_given, given);
         }
         // Where x is 0 but for noise, so is the residual: far below the size of other rows, it counts as none.
         const double noise = std::sqrt(epsilon) * largest;
@@ -192,8 +197,8 @@ private:
             misfit = worse<double>(misfit, std::abs(r[i]) / size[i]);
         }
         // In units of the rows alone, a stiff row would hide a whole current; as it comes, forces hide a gap in metres.
-        leaves_little = misfit <= most_left_ && left / given <= most_left_ &&
-                        fit.residual / fit.right_side <= most_left_as_it_comes_;
+        leaves_little = misfit <= most_left_ && left_in_units <= most_left_ * given_in_units &&
+                        most_left <= most_left_as_it_comes_ * most_given;
     }
 
     void settle_column(Column& column, Means means, T* x, const T* b)
