@@ -44,9 +44,9 @@
  * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Refinement goes on until x fits to rounding: until
  * each |r|, with r = A x - b, is at most 8 epsilons of |A| |x| + |b|. Where that can't be had, x is still good if
  *
- *   it leaves little of b: each |r| is at most 1.5e-8 of |A| |x| + |b|, and the largest |r| at most as much of the
- *   largest |b| in units of the rows, the sums of their moduli (3.4e-4 in single precision), and a hundredth of it as it
- *   comes; or
+ *   it leaves little of b: each |r| is at most 1e-4 of |A| |x| + |b| (3.4e-4 in single precision), and the largest |r|
+ *   at most as much of the largest |b| in units of the rows, the sums of their moduli, and a hundredth of it as it comes;
+ *   or
  *   x is so large that its own rounding errors leave more, and corrections with exact residuals have shrunk to a
  *   thousandth of it.
  *
@@ -55,7 +55,7 @@
  * pivots from anywhere, and is only made if that takes a moment, or some seconds where the first one gets nowhere. Other
  * solves use it again until the values change. It may need more memory than the first.
  *
- * So equations may follow from each other, and contradict each other by rounding errors, but not by more.
+ * So equations may follow from each other, and contradict each other by as little, but not by more.
  * VOK_PDS_BACKWARD_ERROR always counts all rows: it may be large for a good solution that is almost 0 somewhere.
  *
  * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written,

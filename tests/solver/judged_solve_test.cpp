@@ -448,18 +448,19 @@ void tie(SparseMatrix& a, i64 i, i64 j, double value)
 }
 
 // The pressure in a closed box: what flows into its cells sums up to 0 but for rounding errors. b is what has changed
-// since the last step, and these come from the whole flow.
+// since the last step, and these come from the whole flow. As that comes to rest, they stay.
 TEST(JudgedSolve, AClosedBoxMayLeakByRounding)
 {
     for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
-        for (i64 side = 8; side < 30; ++side) {
+        for (i64 side = 8; side < 52; ++side) {
+            const double most_change = side < 30 ? 1e-6 : 1e-10;
             SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, side, side, 0, true);
             a.type = type;
             std::mt19937 bits(side);
             Numbers before(a.n()), b(a.n());
             for (const auto& [from, to] : grid_edges(side, side)) {
                 if (side % 2 == 0) tie(a, from, to, bits() / 4294967296.0);
-                const double flow = bits() / 4294967296.0, change = 1e-6 * (bits() / 4294967296.0);
+                const double flow = bits() / 4294967296.0, change = most_change * (bits() / 4294967296.0);
                 before[from] -= flow;
                 before[to] += flow;
                 b[from] -= flow + change;
