@@ -28,8 +28,7 @@ public:
           n_(system.n),
           rule_(rule),
           most_error_(std::max<double>(8 * epsilon, rule.tolerance)),
-          most_rounding_(std::max<double>(std::sqrt(epsilon), rule.tolerance)),
-          most_left_(std::max<double>(most_rounding_, 1e-4)),
+          most_left_(std::max<double>({1e-4, std::sqrt(epsilon), rule.tolerance})),
           most_left_as_it_comes_(std::max<double>(0.01, rule.tolerance)),
           residual_(n_ * columns),
           size_(residual_.size()),
@@ -64,7 +63,7 @@ private:
         constexpr double least_gain = 8;  // what settles doubts gets further with as many solves
         const auto take = [&](Column& column, const Fit& fit) {
             column.error = fit.error;
-            column.is_sure = fit.error <= most_error_ && fit.residual <= most_rounding_ * fit.right_side;
+            column.is_sure = fit.error <= most_error_ && fit.residual <= most_left_ * fit.right_side;
         };
         const Array<Fit> first = measure(x, b);
         for (i64 c = 0; c < std::ssize(columns_); ++c) take(columns_[c], first[c]);
@@ -235,7 +234,7 @@ private:
         column.leaves_little = trial.leaves_little;
         // A huge x leaves much of b by its own rounding errors. That is no fault, unless those of A may have made x.
         // The factor of a singular matrix ignores what in b contradicts the equations: there, nothing else may be left.
-        const double most_rounding = is_singular ? epsilon : most_rounding_;
+        const double most_rounding = is_singular ? epsilon : std::sqrt(epsilon);
         column.is_sure =
             counts && (trial.leaves_little || (trial.misfit <= most_rounding && trial.share_given > least_given));
     }
@@ -267,9 +266,9 @@ private:
     MeasuredSystem<T>& system_;
     const i64 n_;
     const StopRule rule_;
-    const double most_error_, most_rounding_;  // of a solution that is sure
-    // Of b, what a solution in doubt may leave. A flow that comes to rest has a b of hardly more than rounding errors,
-    // which needn't sum up to 0. As b comes, rows with huge entries leave even more of a small one.
+    const double most_error_;  // of a solution that is sure
+    // Of b, what a solution may leave. A flow that comes to rest has a b of hardly more than rounding errors, which
+    // needn't sum up to 0. As b comes, rows with huge entries leave even more of a small one.
     const double most_left_, most_left_as_it_comes_;
     Array<T> residual_, correction_;
     Array<Real<T>> size_;  // |op(A)| |x|
