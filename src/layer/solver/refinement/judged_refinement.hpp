@@ -1,12 +1,12 @@
 // How the solvers' entries end a solve. All right-hand sides are refined plainly; a solution that fits to rounding and
-// leaves little of b is done. The others are in doubt, and corrected with exact residuals: by a factor with pivots from
-// anywhere if that is cheap, by the one at hand if it replaced no pivot, then by GMRES with it, and by the dear factor
-// only if much of b is still left.
+// leaves next to nothing of b is done. The others are in doubt, and corrected with exact residuals: by a factor with
+// pivots from anywhere if that is cheap, by the one at hand if it replaced no pivot, then by GMRES with it, and by the
+// dear factor for those that aren't good yet.
 //
-// Such a solution counts once it fits, or once its corrections have shrunk to a thousandth of it. Then it must still
-// leave little of b, unless x is so large that its own rounding errors leave more; and none that leaves much replaces
-// one that leaves little. What stays in doubt and leaves much of b ends in `singular`, as does a b that contradicts the
-// equations: if the matrix is singular, the factor with pivots from anywhere tells.
+// What is left of b makes a solution good, fair or bad, and none replaces a better one. It counts once it fits, or once
+// its corrections have shrunk to a thousandth of it. Bad ones end in `singular`, unless x is so large that its own
+// rounding errors leave that much; and so does a b that contradicts the equations of a singular matrix, as the factor
+// with pivots from anywhere tells.
 #pragma once
 
 #include "layer/parallel/runner.hpp"
@@ -28,8 +28,8 @@ public:
           n_(system.n),
           rule_(rule),
           most_error_(std::max<double>(8 * epsilon, rule.tolerance)),
-          most_left_(std::max<double>({1e-4, std::sqrt(epsilon), rule.tolerance})),
-          most_left_as_it_comes_(std::max<double>(0.01, rule.tolerance)),
+          good_(std::max<double>({1e-6, std::sqrt(epsilon), rule.tolerance})),
+          fair_(std::max(good_, 1e-4)),
           residual_(n_ * columns),
           size_(residual_.size()),
           columns_(columns)
@@ -50,12 +50,10 @@ public:
 private:
     struct Column {
         double error = 0;  // the largest |r| / (|op(A)| |x| + |b|) of its rows
-        bool is_sure = false, goes_on = true;
-        bool leaves_little = true;  // of b; known for columns in doubt
-        i64 steps = 0;              // that it took to settle the doubt
+        bool is_done = false, goes_on = true;
+        double left = 0;  // see Trial; known for columns in doubt
+        i64 steps = 0;    // that it took to settle the doubt
         i32 status = status::ok;
-
-        bool is_settled() const { return is_sure || status != status::ok; }
     };
 
     void refine_plainly(T* x, const T* b, Refined& result)
@@ -63,7 +61,7 @@ private:
         constexpr double least_gain = 8;  // what settles doubts gets further with as many solves
         const auto take = [&](Column& column, const Fit& fit) {
             column.error = fit.error;
-            column.is_sure = fit.error <= most_error_ && fit.residual <= most_left_ * fit.right_side;
+            column.is_done = fit.error <= most_error_ && fit.residual <= good_ * fit.right_side;
         };
         const Array<Fit> first = measure(x, b);
         for (i64 c = 0; c < std::ssize(columns_); ++c) take(columns_[c], first[c]);
@@ -99,8 +97,8 @@ private:
         bool any = false;
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
-            const bool is_done = column.is_sure && column.error <= rule_.tolerance;
-            column.goes_on = column.goes_on && std::isfinite(column.error) && !is_done;
+            const bool is_exact = column.is_done && column.error <= rule_.tolerance;
+            column.goes_on = column.goes_on && std::isfinite(column.error) && !is_exact;
             if (!column.goes_on) std::fill_n(residual_.begin() + c * n_, n_, T(0));
             any |= column.goes_on;
         }
@@ -113,23 +111,25 @@ private:
         const auto is_finite = [](T value) { return std::isfinite(std::abs(value)); };
         Array<i64> doubtful;
         for (i64 c = 0; c < std::ssize(columns_); ++c)
-            if (!columns_[c].is_sure && std::all_of(b + c * n_, b + (c + 1) * n_, is_finite)) doubtful.push_back(c);
+            if (!columns_[c].is_done && std::all_of(b + c * n_, b + (c + 1) * n_, is_finite)) doubtful.push_back(c);
         if (doubtful.empty()) return;
         measure_rows();
 
-        const auto leaves_little = [&](i64 c) { return columns_[c].leaves_little; };
+        const auto leave_those_above = [&](double left) {
+            std::erase_if(doubtful, [&](i64 c) { return columns_[c].left <= left; });
+        };
         const auto settle = [&](Means means) {
             const i64 count = std::ssize(doubtful);
             run_parallel(count, system_.solves_in_threads ? runners_for(count) : 1, [&](i64 k) {
                 const i64 first = doubtful[k] * n_;
                 settle_column(columns_[doubtful[k]], means, x + first, b + first);
             });
-            std::erase_if(doubtful, [&](i64 c) { return columns_[c].is_settled(); });
+            std::erase_if(doubtful, [&](i64 c) { return columns_[c].is_done; });
         };
         if ((pivoting_ = system_.pivoting_factor(false))) settle(Means::pivoting_factor);
         if (system_.is_faithful) settle(Means::factor_at_hand);
         settle(Means::gmres);
-        std::erase_if(doubtful, leaves_little);
+        leave_those_above(good_);
         if (!doubtful.empty() && !pivoting_ && (pivoting_ = system_.pivoting_factor(true)))
             settle(Means::pivoting_factor);
 
@@ -139,7 +139,7 @@ private:
             if (column.status != status::ok) result.status = column.status;
         }
         result.steps += most_steps;
-        std::erase_if(doubtful, leaves_little);
+        leave_those_above(fair_);
         if (result.status == status::ok && !doubtful.empty()) result.status = status::singular;
     }
 
@@ -162,13 +162,13 @@ private:
         double error = 0;        // see Column
         double misfit = 0;       // the largest |r| / size
         double share_given = 0;  // the largest |b| / (|op(A)| |x| + |b|)
-        bool leaves_little = false;
+        double left = 0;         // of b: the worst share, by each measure
     };
-    bool fits(const Trial& trial) const { return trial.leaves_little && trial.misfit <= most_error_; }
+    bool fits(const Trial& trial) const { return trial.left <= good_ && trial.misfit <= most_error_; }
 
     void judge(Trial& trial, const T* b) const
     {
-        auto& [x, r, size, error, misfit, share_given, leaves_little] = trial;
+        auto& [x, r, size, error, misfit, share_given, left] = trial;
         system_.measure(1, x.data(), b, r.data(), size.data(), true);
         error = misfit = share_given = 0;
         double largest = 0;
@@ -178,16 +178,16 @@ private:
             const double unit = unit_[i], given = std::abs(b[i]);
             // Where a solution underflows, that may be what it leaves.
             if (std::abs(r[i]) <= underflow * std::max(unit, 1.)) r[i] = 0;
-            const double left = std::abs(r[i]);
+            const double rest = std::abs(r[i]);
             size[i] += Real<T>(given);
             if (size[i] > 0) {
-                error = worse(error, left / size[i]);
+                error = worse(error, rest / size[i]);
                 share_given = std::max(share_given, given / size[i]);
             }
             largest = std::max(largest, size[i] / unit);
-            left_in_units = worse(left_in_units, left / unit);
+            left_in_units = worse(left_in_units, rest / unit);
             given_in_units = std::max(given_in_units, given / unit);
-            most_left = worse(most_left, left);
+            most_left = worse(most_left, rest);
             most_given = std::max(most_given, given);
         }
         // Where x is 0 but for noise, so is the residual: far below the size of other rows, it counts as none.
@@ -197,15 +197,19 @@ private:
             misfit = worse<double>(misfit, std::abs(r[i]) / size[i]);
         }
         // In units of the rows alone, a stiff row would hide a whole current; as it comes, forces hide a gap in metres.
-        leaves_little = misfit <= most_left_ && left_in_units <= most_left_ * given_in_units &&
-                        most_left <= most_left_as_it_comes_ * most_given;
+        // A hundredth of that is no doubt: so much of a small b may be lost to the rounding errors of rows with huge x.
+        left = worse(misfit, left_in_units / given_in_units);
+        if (!(most_left <= 0.01 * most_given)) left = worse(left, most_left / most_given);
     }
+
+    enum class Grade { good, fair, bad };
+    Grade grade_of(double left) const { return left <= good_ ? Grade::good : left <= fair_ ? Grade::fair : Grade::bad; }
 
     void settle_column(Column& column, Means means, T* x, const T* b)
     {
         Trial trial{Array<T>(x, x + n_), Array<T>(n_), Array<Real<T>>(n_)};
         judge(trial, b);
-        column.leaves_little = trial.leaves_little;
+        column.left = trial.left;
         if (means == Means::pivoting_factor) {
             std::ranges::fill(trial.x, T(0));
             judge(trial, b);
@@ -223,20 +227,21 @@ private:
         const double change = correct_while_it_shrinks(trial, b, correct, column.status);
         // Where the matrix is singular and b contradicts it, no other means finds a solution.
         const bool is_singular = means == Means::pivoting_factor && !pivoting_->is_regular();
-        if (is_singular && trial.misfit > most_error_ && pivoting_->contradiction(b) > most_left_)
+        if (is_singular && trial.misfit > most_error_ && pivoting_->contradiction(b) > fair_)
             column.status = status::singular;
         const bool has_settled = !gmres && change <= settled * largest_of(trial.x);
         const bool counts = fits(trial) || has_settled;
-        // A solution that leaves little is better than one that leaves much. Among equals, the new one must count.
-        if (trial.leaves_little != column.leaves_little ? column.leaves_little : !counts) return;
+        const Grade grade = grade_of(trial.left), old = grade_of(column.left);
+        column.is_done = column.status != status::ok;
+        if (grade > old || (grade == old && !counts)) return;
         std::ranges::copy(trial.x, x);
         column.error = trial.error;
-        column.leaves_little = trial.leaves_little;
+        column.left = trial.left;
         // A huge x leaves much of b by its own rounding errors. That is no fault, unless those of A may have made x.
         // The factor of a singular matrix ignores what in b contradicts the equations: there, nothing else may be left.
         const double most_rounding = is_singular ? epsilon : std::sqrt(epsilon);
-        column.is_sure =
-            counts && (trial.leaves_little || (trial.misfit <= most_rounding && trial.share_given > least_given));
+        const bool leaves_rounding = trial.misfit <= most_rounding && trial.share_given > least_given;
+        column.is_done |= counts && (grade == Grade::good || leaves_rounding);
     }
 
     // Returns the size of the last correction.
@@ -266,10 +271,10 @@ private:
     MeasuredSystem<T>& system_;
     const i64 n_;
     const StopRule rule_;
-    const double most_error_;  // of a solution that is sure
-    // Of b, what a solution may leave. A flow that comes to rest has a b of hardly more than rounding errors, which
-    // needn't sum up to 0. As b comes, rows with huge entries leave even more of a small one.
-    const double most_left_, most_left_as_it_comes_;
+    const double most_error_;  // of a solution that fits
+    // What a solution may leave of b. Hardly any leave more than is good. But a flow that comes to rest in a closed box
+    // has a b of hardly more than rounding errors, which needn't sum up to 0.
+    const double good_, fair_;
     Array<T> residual_, correction_;
     Array<Real<T>> size_;  // |op(A)| |x|
     Array<Real<T>> unit_;  // of each row
