@@ -683,6 +683,29 @@ TEST(Eigenvalues, SmallSingularValuesBesideLargeOnes)
             }
 }
 
+// Their zeros are exact: no search has to tell them from small values.
+TEST(Eigenvalues, EmptyColumnsAmongSingularValues)
+{
+    constexpr i64 half = 150, zeros = 8;
+    std::vector<double> values(2 * half), sorted(zeros);
+    for (i64 i = 0; i < 2 * half; ++i)
+        if (i % half >= zeros / 2) sorted.push_back(values[size_t(i)] = 0.5 + 0.001 * double(i));
+    for (const bool tall : {false, true})
+        for (const bool wide : {false, true}) {
+            Spectrum problem = turned(values, tall);
+            std::erase_if(problem.a.at, [](const auto& entry) { return entry.second == 0; });
+            if (wide) problem.a = problem.a.transposed();
+            for (const i64 k0 : {zeros - 3, zeros, zeros + 4, 2 * half}) {
+                SCOPED_TRACE(testing::Message() << tall << wide << k0);
+                expect_lengths(problem, 'S', {sorted.begin(), sorted.begin() + k0});
+                expect_lengths(problem, 'L', {sorted.end() - k0, sorted.end()});
+                const Result result = solve(problem, {.k0 = k0, .method = VOK_EV_AUTOMATIC, .side = 'R'});
+                EXPECT_EQ(std::ranges::count(result.e, 0.0), std::min(k0, zeros));
+            }
+        }
+    expect_lengths({{5, 4, {}}, {}, {}}, 'S', {0, 0, 0});
+}
+
 TEST(Eigenvalues, LargestSingularValuesDownToSmallOnes)
 {
     std::vector<double> values;
