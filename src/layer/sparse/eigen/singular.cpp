@@ -23,9 +23,8 @@ namespace {
 constexpr double accurate_share = 1e-4;
 
 // For |C| = 1, squares tell values from the first limit on apart. Where one is smaller, all below the second limit must
-// be found. So few digits will do for these.
+// be found.
 constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
-constexpr i64 few_digits = 5;
 // Each as one triangle, whose entries have a number and a place: of C^T C, of the shifted sum and of the solver.
 constexpr double copies_of_squares = 3;
 // What is added to the squares leaves them definite. The smallest values are always found in double precision.
@@ -150,7 +149,6 @@ private:
             right_.vectors = std::move(pairs.vectors);
             if (settles_vectors())
                 return finds_images([&](T* u) { return takes_other_images(u, columns * request.limit); });
-            request.digits = std::min(request.digits, few_digits);
         }
     }
 
