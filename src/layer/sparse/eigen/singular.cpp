@@ -202,8 +202,6 @@ private:
     // the least value, take_range(u) leaves of them what no other vector has an image for. False if it fails.
     template <class Image, class TakeRange> bool find_left(T least, const Image& image, const TakeRange& take_range)
     {
-        // What one pass leaves comes back with the inaccurate vectors taken out next, and is smaller each time.
-        constexpr int passes = 3;
         Subspace<T> found{matrix_.rows};
         Array<T> u(static_cast<size_t>(matrix_.rows));
         for (i64 i = 0; i < right_.size() + zeros_; ++i) {
@@ -213,7 +211,8 @@ private:
                 random_.fill(u.data(), matrix_.rows);
             else
                 image(i, u.data());
-            for (int pass = 0; pass < passes && value < least; ++pass) {
+            if (value < least) {
+                // Taken out afterwards, the vectors found would bring their errors along.
                 found.take_from(u.data());
                 normalize(u.data(), matrix_.rows);
                 if (!take_range(u.data())) return false;
@@ -244,6 +243,8 @@ private:
     }
 
     // The same by the factor of C^T C. It is nearly exact, so that each step leaves next to nothing of what was there.
+    // Conjugate gradients would lose their way: the factor makes far more of rounding errors along zeros than of the
+    // rest.
     bool takes_other_images(T* u, ShiftedFactor<T>& factor) const
     {
         constexpr int most_steps = 5;
