@@ -51,7 +51,8 @@ enum {
     VOK_EV_DIGITS = 1,
     /* One of the methods below. */
     VOK_EV_METHOD = 2,
-    /* Vectors in the Krylov basis; at least k0 + 3 are used. Default: max(2 k0, 18) + 10, from k0 = 200 on 1.6 k0. */
+    /* Vectors in the Krylov basis. Default: max(2 k0, 18) + 10, from k0 = 200 on 1.6 k0. The automatic method uses no
+     * fewer, and others at least k0 + 3. */
     VOK_EV_BASIS = 3,
     /* The most restarts, or loops of FEAST. A 0 is replaced by 10000 or 60. */
     VOK_EV_LIMIT = 4,

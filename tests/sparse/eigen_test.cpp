@@ -683,6 +683,29 @@ TEST(Eigenvalues, SmallSingularValuesBesideLargeOnes)
             }
 }
 
+// Their zeros are exact: no search has to tell them from small values.
+TEST(Eigenvalues, EmptyColumnsAmongSingularValues)
+{
+    constexpr i64 half = 150, zeros = 8;
+    std::vector<double> values(2 * half), sorted(zeros);
+    for (i64 i = 0; i < 2 * half; ++i)
+        if (i % half >= zeros / 2) sorted.push_back(values[size_t(i)] = 0.5 + 0.001 * double(i));
+    for (const bool tall : {false, true})
+        for (const bool wide : {false, true}) {
+            Spectrum problem = turned(values, tall);
+            std::erase_if(problem.a.at, [](const auto& entry) { return entry.second == 0; });
+            if (wide) problem.a = problem.a.transposed();
+            for (const i64 k0 : {zeros - 3, zeros, zeros + 4, 2 * half}) {
+                SCOPED_TRACE(testing::Message() << tall << wide << k0);
+                expect_lengths(problem, 'S', {sorted.begin(), sorted.begin() + k0});
+                expect_lengths(problem, 'L', {sorted.end() - k0, sorted.end()});
+                const Result result = solve(problem, {.k0 = k0, .method = VOK_EV_AUTOMATIC, .side = 'R'});
+                EXPECT_EQ(std::ranges::count(result.e, 0.0), std::min(k0, zeros));
+            }
+        }
+    expect_lengths({{5, 4, {}}, {}, {}}, 'S', {0, 0, 0});
+}
+
 TEST(Eigenvalues, LargestSingularValuesDownToSmallOnes)
 {
     std::vector<double> values;
@@ -691,6 +714,11 @@ TEST(Eigenvalues, LargestSingularValuesDownToSmallOnes)
 
     const Trapping trapping;
     expect_lengths({{5, 4, {{{2, 1}, 1}}}, {}, {}}, 'L', {0, 0, 1});
+    std::vector<double> half(300);
+    for (size_t i = 0; i < half.size(); i += 2) half[i] = 1;
+    const Call call{.which = 'L', .k0 = 200, .method = VOK_EV_AUTOMATIC, .side = 'R', .single = true};
+    const Spectrum problem = diagonal(half);
+    expect_near(solve(problem, call).e, {problem.values.begin() + 100, problem.values.end()}, 1e-6);
 }
 
 // A full matrix has no more room for its squares than others.
@@ -852,6 +880,26 @@ TEST(Eigenvalues, SmallBasisAndShortFilter)
     check(finite_elements(8, 8), {.which = 'L', .k0 = 3, .pm = {{VOK_EV_BASIS, 8}}});
     for (const i64 terms : {-1, 16})
         check(gradient(6, 6), {.method = VOK_EV_FEAST, .side = 'R', .pm = {{VOK_EV_FILTER_TERMS, terms}}});
+}
+
+// Each restart of a small basis takes few steps, and the automatic method makes few restarts.
+TEST(Eigenvalues, SmallBasisAmongManyCopies)
+{
+    constexpr i64 copies = 8, nodes = 275, k0 = 18;
+    Spectrum trees{{nodes * copies, nodes * copies, {}}, {}, {}};
+    const std::vector<double> samples = random_values<double>(2 * nodes, 3);
+    for (i64 first = 0; first < trees.a.rows; first += nodes)
+        for (i64 node = 1; node < nodes; ++node) {
+            const i64 i = first + node, j = first + i64(std::abs(samples[size_t(2 * node)]) * double(node));
+            const double spring = std::pow(10, samples[size_t(2 * node + 1)]);
+            trees.a.at[{i, i}] += spring;
+            trees.a.at[{j, j}] += spring;
+            trees.a.at[{i, j}] = trees.a.at[{j, i}] = -spring;
+        }
+    const Result usual = solve(trees, {.k0 = k0, .method = VOK_EV_AUTOMATIC});
+    const Result result = solve(trees, {.k0 = k0, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_BASIS, k0 + 3}}});
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    expect_near(result.e, usual.e, 1e-12);
 }
 
 TEST(Eigenvalues, DefaultToleranceOfSmallSingularValuesCanBeMet)

@@ -103,10 +103,11 @@ private:
     }
     T estimate(i64 i) const { return absolute_estimate(i) / unit_of(basis_.h.value(i)); }
 
-    // What residuals are measured by. An inverse is judged by the values that it belongs to, which a 0 has none of.
+    // What residuals are measured by. An inverse is judged by the values that it belongs to, which a 0 has none of. Nor
+    // has one whose square leaves the range.
     T unit_of(T value) const
     {
-        if (op_.kind != Kind::inverse || value == 0) return divisor(value, request_);
+        if (op_.kind != Kind::inverse || !std::isnormal(value * value)) return divisor(value, request_);
         return divisor(op_.halves->value_of(value), request_) / op_.halves->error_of(value, 1);
     }
 

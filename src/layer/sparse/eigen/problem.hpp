@@ -113,7 +113,8 @@ struct Request {
         // Locked pairs, the best one after them, one to keep it company and one to expand into.
         constexpr i64 least_spare = 3;
         const i64 usual = count < 200 ? std::max<i64>(2 * count, 18) + 10 : count + count / 2 + count / 10;
-        return std::min(std::max(basis != 0 ? basis : usual, count + least_spare), n);
+        // The automatic method counts on what a usual restart does, and gives up after a few of them.
+        return std::min(std::max(basis, basis == 0 || automatic ? usual : count + least_spare), n);
     }
 };
 

@@ -1,4 +1,5 @@
-// Singular values, by the automatic method. C is A or A^T, whichever has no fewer rows than columns.
+// Singular values, by the automatic method. C is A or A^T, whichever has no fewer rows than columns. Each of its empty
+// columns is known to give a zero, and left out.
 //
 // The largest come from Krylov-Schur on C^T C, which takes out the vectors found so far on both sides and goes on for
 // values that those drown in their rounding errors. The smallest come in the same way from inv(R), for the sparse QR
@@ -22,9 +23,8 @@ namespace {
 constexpr double accurate_share = 1e-4;
 
 // For |C| = 1, squares tell values from the first limit on apart. Where one is smaller, all below the second limit must
-// be found. So few digits will do for these.
+// be found.
 constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
-constexpr i64 few_digits = 5;
 // Each as one triangle, whose entries have a number and a place: of C^T C, of the shifted sum and of the solver.
 constexpr double copies_of_squares = 3;
 // What is added to the squares leaves them definite. The smallest values are always found in double precision.
@@ -39,9 +39,11 @@ template <class T> class SingularSearch {
 public:
     SingularSearch(const Matrix<T>& a, Kind side, const Request& request)
         : request_(request),
-          all_(without_tests(request)),
           c_(a, side),
           matrix_(*c_.matrix),
+          zeros_(request.largest ? std::max<i64>(request.count - matrix_.cols, 0)
+                                 : std::min(request.count, i64(c_.empty.size()))),
+          all_(without_tests(request, zeros_)),
           wants_left_(request.vectors && (side == Kind::left_gram) != c_.transposed),
           right_{matrix_.cols}
     {
@@ -54,8 +56,11 @@ public:
         if (request_.largest) {
             Remainder<T, const Matrix<T>> found(matrix_, 0.5);
             const i64 outcome = search(found, all_);
+            Array<T> u(size_t(matrix_.rows), T(0));
+            for (i64 i = 0; i < zeros_; ++i) found.left.add(u.data(), random_);
             return report(found.left.vectors, outcome);
         }
+        if (all_.count == 0 && !wants_left_) return report(left_, VOK_EV_CONVERGED);
         if (copies_of_squares * c_.pairs > numbers_that_fit()) return {};
         const Triangle<T> squares = c_.squares();
         const auto matrix = matrix_of(squares);
@@ -78,8 +83,9 @@ private:
         return operations / (operations_per_number * double(matrix_.cols) * double(columns) * double(columns));
     }
 
-    static Request without_tests(Request request)
+    static Request without_tests(Request request, i64 zeros)
     {
+        request.count -= zeros;
         request.vectors = true;
         request.absolute = request.true_residuals = false;
         return request;
@@ -115,6 +121,8 @@ private:
         Remainder<T, InverseOfR<T>> found(inverse, 1.5);
         const i64 outcome = search(found, all_);
         if (wants_left_) {
+            for (Subspace<T>* vectors : {&right_, &found.left})
+                reverse_columns(vectors->vectors.data(), vectors->n, vectors->size());
             const auto image = [&](i64 i, T* u) {
                 inverse.to_left_vector(&found.left.vectors[size_t(i * found.left.n)], u);
             };
@@ -135,12 +143,12 @@ private:
             const i64 columns = request.basis_size(matrix_.cols);
             request.limit = i64(std::min(restarts_for(operations, columns), double(all_.limit)));
             if (request.limit < 1) return false;
-            Pairs<T> pairs = solve_by_krylov(products, request);
+            Pairs<T> pairs;
+            if (request.count > 0) pairs = solve_by_krylov(products, request);
             if (pairs.outcome != VOK_EV_CONVERGED) return false;
             right_.vectors = std::move(pairs.vectors);
             if (settles_vectors())
                 return finds_images([&](T* u) { return takes_other_images(u, columns * request.limit); });
-            request.digits = std::min(request.digits, few_digits);
         }
     }
 
@@ -163,11 +171,12 @@ private:
         return find_left(T(least_clear_value), image, take_others);
     }
 
-    // Turns eigenvectors of C^T C, which may be mixed with each other, into right vectors, that of the smallest value
+    // Turns eigenvectors of C^T C, which may be mixed with each other, into right vectors, that of the largest value
     // first. False if they may be mixed with others, too.
     bool settles_vectors()
     {
         const i64 m = matrix_.rows, n = matrix_.cols, k = right_.size();
+        if (k == 0) return true;
         Array<T>& vectors = right_.vectors;
         orthonormalize(vectors.data(), n, k);
         Array<T> images(size_t(m * k)), values(static_cast<size_t>(k)), turn(size_t(k * k)), turned(vectors.size()),
@@ -183,7 +192,6 @@ private:
         decompose(i64(room.size()));
         require(info == 0);
         threaded::gemm('N', 'T', n, k, k, T(1), vectors.data(), n, turn.data(), k, T(0), turned.data(), n);
-        reverse_columns(turned.data(), n, k);
         vectors = std::move(turned);
         // If all wanted ones are zeros, any of them will do.
         return values.back() > T(least_distinct_value) || values.front() > T(least_clear_value) ||
@@ -194,16 +202,17 @@ private:
     // the least value, take_range(u) leaves of them what no other vector has an image for. False if it fails.
     template <class Image, class TakeRange> bool find_left(T least, const Image& image, const TakeRange& take_range)
     {
-        // What one pass leaves comes back with the inaccurate vectors taken out next, and is smaller each time.
-        constexpr int passes = 3;
         Subspace<T> found{matrix_.rows};
         Array<T> u(static_cast<size_t>(matrix_.rows));
-        for (i64 i = right_.size() - 1; i >= 0; --i) {
+        for (i64 i = 0; i < right_.size() + zeros_; ++i) {
             const T value = length_of_image(i);
-            image(i, u.data());
             // Such a left vector of [C; d I] is mostly in the rows of d.
-            if (value < InverseOfR<T>::d / 2) random_.fill(u.data(), matrix_.rows);
-            for (int pass = 0; pass < passes && value < least; ++pass) {
+            if (value < InverseOfR<T>::d / 2)
+                random_.fill(u.data(), matrix_.rows);
+            else
+                image(i, u.data());
+            if (value < least) {
+                // Taken out afterwards, the vectors found would bring their errors along.
                 found.take_from(u.data());
                 normalize(u.data(), matrix_.rows);
                 if (!take_range(u.data())) return false;
@@ -211,7 +220,6 @@ private:
             found.add(u.data(), random_);
         }
         left_ = std::move(found.vectors);
-        reverse_columns(left_.data(), matrix_.rows, right_.size());
         return true;
     }
 
@@ -235,6 +243,8 @@ private:
     }
 
     // The same by the factor of C^T C. It is nearly exact, so that each step leaves next to nothing of what was there.
+    // Conjugate gradients would lose their way: the factor makes far more of rounding errors along zeros than of the
+    // rest.
     bool takes_other_images(T* u, ShiftedFactor<T>& factor) const
     {
         constexpr int most_steps = 5;
@@ -262,8 +272,10 @@ private:
 
     void multiply(const T* x, T* y) const { matrix_.multiply(VOK_SPARSE_NON_TRANSPOSE, x, y); }
 
+    // Empty columns come after the right vectors found.
     T length_of_image(i64 vector) const
     {
+        if (vector >= right_.size()) return 0;
         Array<T> image(static_cast<size_t>(matrix_.rows));
         multiply(right_.vectors.data() + vector * matrix_.cols, image.data());
         return length_of(image.data(), matrix_.rows);
@@ -273,21 +285,25 @@ private:
     Pairs<T> report(const Array<T>& left, i64 outcome)
     {
         const i64 k = request_.count, n = wants_left_ ? matrix_.rows : matrix_.cols;
-        Array<std::pair<T, i64>> order(static_cast<size_t>(k));
-        for (i64 i = 0; i < k; ++i) order[size_t(i)] = {length_of_image(i), i};
+        Array<std::pair<T, i64>> order(size_t(right_.size() + zeros_));
+        for (size_t i = 0; i < order.size(); ++i) order[i] = {length_of_image(i64(i)), i64(i)};
         std::ranges::sort(order);
         if (request_.largest) std::ranges::reverse(order);
+        order.resize(size_t(k));
         Pairs<T> pairs;
         pairs.outcome = outcome;
-        for (const auto& [value, i] : order) {
+        pairs.vectors.resize(size_t(k * n), T(0));
+        for (i64 i = 0; i < k; ++i) {
+            const auto [value, place] = order[size_t(i)];
             // To the residuals, those that are nothing but rounding are zeros.
             pairs.values.push_back(value > epsilon<T> ? value * value : 0);
-            const T* const vector = (wants_left_ ? left : right_.vectors).data() + i * n;
-            pairs.vectors.insert(pairs.vectors.end(), vector, vector + n);
+            if (wants_left_ || place < right_.size())
+                std::copy_n((wants_left_ ? left : right_.vectors).data() + place * n, n, pairs.vectors.data() + i * n);
         }
         Operator<T> op(wants_left_ ? Kind::left_gram : Kind::right_gram, matrix_);
         report_like_krylov(op, request_, pairs);
         if (request_.largest) std::ranges::reverse(order);
+        if (!wants_left_) add_empty_columns(pairs.vectors, order);
         for (i64 i = 0; i < k; ++i) {
             pairs.values[size_t(i)] = order[size_t(i)].first / c_.scale;
             if (request_.absolute) pairs.residuals[size_t(i)] = pairs.residuals[size_t(i)] / c_.scale / c_.scale;
@@ -296,13 +312,26 @@ private:
         return pairs;
     }
 
+    void add_empty_columns(Array<T>& vectors, const Array<std::pair<T, i64>>& order) const
+    {
+        const size_t kept = c_.columns.size(), n = kept + c_.empty.size();
+        Array<T> whole(n * order.size(), T(0));
+        for (size_t i = 0; i < order.size(); ++i) {
+            for (size_t j = 0; j < kept; ++j) whole[i * n + size_t(c_.columns[j])] = vectors[i * kept + j];
+            const i64 zero = order[i].second - right_.size();
+            if (zero >= 0) whole[i * n + size_t(c_.empty[size_t(zero)])] = 1;
+        }
+        vectors = std::move(whole);
+    }
+
     // A singular value that is nothing but rounding errors.
     static constexpr T zero = 10 * epsilon<T>;
 
     const Request& request_;
-    const Request all_;
     const Tall<T> c_;
     const Matrix<T>& matrix_;
+    const i64 zeros_;    // wanted ones that belong to empty columns
+    const Request all_;  // the others
     const bool wants_left_;
     Random random_ = Random::normal();
     Subspace<T> right_;

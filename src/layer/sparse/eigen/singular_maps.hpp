@@ -14,12 +14,14 @@ template <class T> T power_of_2_near_inverse(T norm)
     return norm > 0 ? std::ldexp(T(1), std::min(-std::ilogb(norm), std::numeric_limits<T>::max_exponent - 1)) : T(1);
 }
 
-// C = A or A^T, whichever has no fewer rows than columns, times a power of 2 that brings its norm near 1.
+// C = A or A^T, whichever has no fewer rows than columns, without its empty columns, times a power of 2 that brings its
+// norm near 1.
 template <class T> struct Tall {
     bool transposed;
     double norm;   // of A: a bound that it mostly comes near
     double pairs;  // of entries in one row, or fewer if C^T C is full: at least as many entries as that has
     T scale;
+    Array<i64> columns, empty;  // by their places in A or A^T
     qr::Rows pattern;
     Array<T> values;
     std::unique_ptr<Matrix<T>> matrix;
@@ -40,18 +42,19 @@ template <class T> struct Tall {
             return Lines{*std::ranges::max_element(sizes),
                          std::inner_product(lengths.begin(), lengths.end(), lengths.begin(), 0.0)};
         };
-        const Lines rows = measure(entries.row, a.rows), columns = measure(entries.column, a.cols);
-        norm = std::sqrt(rows.size) * std::sqrt(columns.size);
+        const Lines by_row = measure(entries.row, a.rows), by_column = measure(entries.column, a.cols);
+        norm = std::sqrt(by_row.size) * std::sqrt(by_column.size);
         scale = power_of_2_near_inverse(T(norm));
 
         // Of a square matrix, the form with the smaller factor, or else the one whose right vectors are wanted: they
         // need no further step.
         transposed = a.rows < a.cols ||
                      (a.rows == a.cols &&
-                      (columns.pairs < rows.pairs || (columns.pairs == rows.pairs && side == Kind::left_gram)));
-        pattern.width = std::min(a.rows, a.cols);
-        pairs = std::min((transposed ? columns : rows).pairs, double(pattern.width) * double(pattern.width));
+                      (by_column.pairs < by_row.pairs || (by_column.pairs == by_row.pairs && side == Kind::left_gram)));
         if (transposed) std::swap(entries.row, entries.column);
+        drop_empty_columns(entries.column, std::min(a.rows, a.cols));
+        pattern.width = i64(columns.size());
+        pairs = std::min((transposed ? by_column : by_row).pairs, double(pattern.width) * double(pattern.width));
 
         Array<i64> order;
         solver::list_by_key(
@@ -93,6 +96,21 @@ template <class T> struct Tall {
             squares.ia.push_back(i64(squares.ja.size()) + 1);
         }
         return squares;
+    }
+
+private:
+    // Numbers the others anew. One stays if all are empty.
+    void drop_empty_columns(Array<i64>& of_entries, i64 count)
+    {
+        Array<i64> number(size_t(count), -1);
+        for (const i64 j : of_entries) number[size_t(j)] = 0;
+        if (of_entries.empty()) number[0] = 0;
+        for (i64 j = 0; j < count; ++j) {
+            Array<i64>& list = number[size_t(j)] < 0 ? empty : columns;
+            number[size_t(j)] = i64(list.size());
+            list.push_back(j);
+        }
+        for (i64& j : of_entries) j = number[size_t(j)];
     }
 };
 
