@@ -603,17 +603,20 @@ TEST(Eigenvalues, AutomaticMethodFindsACrowdBehindValuesFarOutside)
         }
 }
 
-// The ends of a star move against each other, while it stands free.
+// The ends of a free star move against each other, also if some are tied in pairs.
 TEST(Eigenvalues, AutomaticMethodIsAccurateBesideAZero)
 {
-    constexpr i64 n = 900;
+    constexpr i64 n = 1500;
     Spectrum star{{n, n, {}}, {}, {}};
-    for (i64 i = 1; i < n; ++i)
-        for (const auto& [row, column] : {std::pair{i, i}, {i, i64(0)}, {i64(0), i}, {i64(0), i64(0)}})
+    const auto tie = [&](i64 i, i64 j) {
+        for (const auto& [row, column] : {std::pair{i, i}, {i, j}, {j, i}, {j, j}})
             star.a.at[{row, column}] += row == column ? 1 : -1;
-    const Result result = solve(star, {.k0 = 5, .method = VOK_EV_AUTOMATIC});
+    };
+    for (i64 i = 1; i < n; ++i) tie(0, i);
+    for (i64 i = 1; i < n / 4; ++i) tie(i, i + n / 3);
+    const Result result = solve(star, {.k0 = 3, .method = VOK_EV_AUTOMATIC});
     EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
-    expect_near(result.e, {0, 1, 1, 1, 1}, 1e-11);
+    expect_near(result.e, {0, 1, 1}, 1e-9);
 }
 
 // Far below the others, one value leaves its rounding errors in them; and A is definite where B isn't.

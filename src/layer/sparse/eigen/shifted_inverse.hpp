@@ -2,13 +2,15 @@
 //
 // The first shift is 0, or the next one below at which the matrix is definite. If the pairs that it gives aren't all
 // good after a few restarts, they still tell where the wanted values lie, and the shift moves close to them, where the
-// inverse sets them further apart from the others. Mostly that is a place below all values. But where the good ones lie
-// so far out that the others look alike from there, it is the place between them. There A - s B isn't definite, and its
-// pivots tell whether any values are missing among the good ones.
+// inverse sets them further apart from the others. Mostly that is a place below all values. But where some lie so far
+// out that the others look alike from there, or are so small that a shift which suits the others spoils them, it is the
+// place behind these. There A - s B isn't definite, and its pivots tell whether any values are missing among those
+// below.
 //
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
 
+#include <numeric>
 #include <optional>
 
 #include "layer/sparse/eigen/residuals.hpp"
@@ -71,9 +73,9 @@ private:
     static constexpr double first_distance = 1e-8;
     // A shift where B outweighs A, and shows whether it is definite, but for parts below the inverse of this.
     static constexpr double far_distance = 1e6;
-    // Rounding may let a singular matrix be factored. Then the inverse has one huge value, and copies may be missing
-    // among those that have less than this share of it.
-    static constexpr double clear_share = 1e-10;
+    // The largest value of the inverse leaves its rounding errors in the others. Those that have less than this share
+    // of it keep less than nine digits, and if it is infinite but for rounding, copies may be missing among them.
+    static constexpr double clear_share = 2e-7;
 
     // Brings the usual row near 1.
     static T scale_for(Operator<T>& op, bool largest)
@@ -96,15 +98,14 @@ private:
         }
     }
 
-    // Places the shift that far below the first pair after so many good ones, or below all. Returns how many lie below
-    // it.
+    // Places the shift that far below the first pair after so many good ones, or at least behind the last of these, if
+    // only good ones lie below it; and else below all. Returns how many lie below it.
     i64 move_shift(i64 good, T distance)
     {
-        const T first = value(good), shift = first - distance;
-        // Next to a crowd, the good ones don't hide it, and a definite matrix is factored and solved in half the time.
-        const bool far_out = first - value(0) > value(count_ - 1) - first;
+        T shift = value(good) - distance;
+        if (good > 0 && shift <= value(0)) shift = std::midpoint(value(good - 1), value(good));
         while (good > 0 && value(good - 1) >= shift) --good;
-        if (far_out && good > 0 && fits_memory(2 * factor_.numbers())) {
+        if (good > 0 && fits_memory(2 * factor_.numbers())) {
             if (!between_) factor_below(value(0), far_distance);
             between_.emplace(factor_, op_.b, shift);
             if (between_->values_below() == good) return good;
@@ -112,6 +113,21 @@ private:
         between_.reset();
         factor_below(value(0), distance);
         return 0;
+    }
+
+    // Whether the next shift should lie behind the good pairs, the last ones of which come from this shift. The first
+    // of these lies at `nearest` from it.
+    bool pays_between(i64 good, bool gained, bool converged, T nearest) const
+    {
+        // Rounding may let a singular matrix be factored. Then copies of the zero may be missing.
+        if (nearest < most_errors_of_zero * epsilon<T>) return false;
+        // A crowd needs it only where the good ones lie further off than the crowd is wide. Below all values, a
+        // definite matrix is factored and solved in half the time.
+        const T first = value(good);
+        if (!converged) return first - value(0) > value(count_ - 1) - first;
+        // Next to a shift, at less than its own size, a value is as accurate as it gets. If its pair isn't good there,
+        // it suffers from those of other shifts, whose rounding errors differ. Then all should come from one.
+        return gained || nearest > std::abs(first);
     }
 
     // Leaves the pairs in pairs_, the lowest first, and returns the outcome.
@@ -133,11 +149,10 @@ private:
                 return converged ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
             restarts = good > most_good ? first_restarts : 2 * restarts;
             most_good = std::max(good, most_good);
-            const T nearest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * nearest);
-            // From a shift nearer than its own size, a value is as good as it gets beside pairs of other shifts, whose
-            // rounding errors differ. Then all come from one.
-            const bool at_its_best = converged && good == below && std::abs(value(good)) * nearest > 1;
-            below = move_shift(at_its_best ? 0 : std::min(good, count_ - 1), T(next_distance) / last);
+            const i64 first = std::min(good, count_ - 1);
+            const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
+            const bool between = pays_between(first, good != below, converged, 1 / largest);
+            below = move_shift(between ? first : 0, T(next_distance) / last);
         }
     }
 
