@@ -555,6 +555,70 @@ TEST(Eigenvalues, AutomaticMethodFindsWantedValuesThatSpreadOverDecades)
         }
 }
 
+// How many values of a pencil of tridiagonal matrices lie below x: so many pivots of A - x B are negative.
+i64 values_below(const Spectrum& pencil, double x)
+{
+    const auto entry = [&](i64 i, i64 j) {
+        const auto of = [&](const Entries& matrix, double otherwise) {
+            const auto found = matrix.at.find({i, j});
+            return found == matrix.at.end() ? otherwise : found->second;
+        };
+        return of(pencil.a, 0) - x * of(pencil.b, pencil.b.rows == 0 && i == j);
+    };
+    i64 count = 0;
+    double pivot = 1;
+    for (i64 i = 0; i < pencil.a.rows; ++i) {
+        pivot = entry(i, i) - (i == 0 ? 0 : entry(i, i - 1) * entry(i, i - 1) / pivot);
+        count += pivot < 0;
+    }
+    return count;
+}
+
+// From beyond the values far outside, the others look alike.
+TEST(Eigenvalues, AutomaticMethodFindsACrowdBehindValuesFarOutside)
+{
+    constexpr i64 n = 2000;
+    struct Case {
+        char which;
+        i64 k0;
+        std::map<i64, double> supports;
+    };
+    const Case cases[] = {{'L', 5, {{700, 10}}},
+                          {'L', 10, {{100, 1e3}, {300, 1e3}, {500, 1e6}, {700, 2e6}, {900, 1e9}}},
+                          {'S', 10, {{995, -3}, {996, -3}, {997, -3}, {998, -3}, {999, -3}}},
+                          {'S', 8, {{200, -1e2}, {201, -1e2}, {1500, -1e5}}}};
+    for (const auto& [which, k0, supports] : cases)
+        for (const bool has_b : {false, true}) {
+            Spectrum chain{tridiagonal(n, -1, 2), has_b ? tridiagonal(n, 0.25, 1) : Entries{}, {}};
+            for (const auto& [at, stiffness] : supports) chain.a.at[{at, at}] += stiffness;
+            const Result result = solve(chain, {.which = which, .k0 = k0, .method = VOK_EV_AUTOMATIC});
+            SCOPED_TRACE(testing::Message() << which << k0 << " " << supports.begin()->second << " " << has_b);
+            EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+            for (i64 i = 0; i < k0; ++i) {
+                const double value = result.e[size_t(i)], error = 1e-9 * std::abs(value) + 1e-14;
+                const i64 before = which == 'S' ? i : n - k0 + i;
+                EXPECT_LE(values_below(chain, value - error), before) << value;
+                EXPECT_GT(values_below(chain, value + error), before) << value;
+            }
+        }
+}
+
+// The ends of a free star move against each other, also if some are tied in pairs.
+TEST(Eigenvalues, AutomaticMethodIsAccurateBesideAZero)
+{
+    constexpr i64 n = 1500;
+    Spectrum star{{n, n, {}}, {}, {}};
+    const auto tie = [&](i64 i, i64 j) {
+        for (const auto& [row, column] : {std::pair{i, i}, {i, j}, {j, i}, {j, j}})
+            star.a.at[{row, column}] += row == column ? 1 : -1;
+    };
+    for (i64 i = 1; i < n; ++i) tie(0, i);
+    for (i64 i = 1; i < n / 4; ++i) tie(i, i + n / 3);
+    const Result result = solve(star, {.k0 = 3, .method = VOK_EV_AUTOMATIC});
+    EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
+    expect_near(result.e, {0, 1, 1}, 1e-9);
+}
+
 // Far below the others, one value leaves its rounding errors in them; and A is definite where B isn't.
 TEST(Eigenvalues, AutomaticMethodAgreesWithKrylov)
 {
@@ -929,6 +993,9 @@ TEST(Eigenvalues, ReportsWhatDidNotConverge)
             if (outcome == VOK_EV_LIMIT_REACHED) continue;
             expect_near(result.e, {problem.values.begin(), problem.values.begin() + 6}, 1e-10);
         }
+        const Result none = solve(problem, {.method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_LIMIT, -1}}});
+        EXPECT_EQ(none.pm[VOK_EV_OUTCOME], VOK_EV_LIMIT_REACHED);
+        expect_near(none.e, std::vector(6, 0.0), 0);
         const Result result = solve(problem, {.method = VOK_EV_FEAST, .pm = {{VOK_EV_LIMIT, 3}, {VOK_EV_DIGITS, 18}}});
         EXPECT_EQ(result.status, VOK_SPARSE_INTERNAL_ERROR);
         EXPECT_TRUE(result.k == untouched && std::isnan(result.e[0]) && std::isnan(result.x[0]));

@@ -1,9 +1,7 @@
 // The automatic choice for eigenvalues. An inverse next to the wanted end of the spectrum finds them, by dense LAPACK
 // where they are a large part of all. Products with A come first where they may end before the inverse is factored, as
-// for the largest values, which mostly lie far apart, or in a net without small separators. They come last where the
-// inverse doesn't help: its factor doesn't fit into memory, B isn't definite, or some wanted values lie so far out that
-// they drown the others. Seen from the other end of the spectrum they don't, and from there dense LAPACK finds all in a
-// matrix that isn't large.
+// for the largest values, which mostly lie far apart, or in a net without small separators. They come last where
+// there is no inverse, because its factor doesn't fit into memory or B isn't definite.
 #include "layer/sparse/eigen/shifted_inverse.hpp"
 
 namespace vok::sparse::eigen {
@@ -15,16 +13,8 @@ constexpr double least_restarts = 20;
 // Its operations run so many times faster than those of products with a long basis. Singular values have an estimate of
 // their own (operations_per_number): with one for both, some nets take 5 to 10 times as long.
 constexpr double speed_of_factor = 5;
-constexpr double share_of_memory = 0.5;
 // A Krylov basis with this share of all columns takes longer than dense LAPACK, which needs so many dense matrices.
 constexpr double large_basis = 1. / 3, dense_matrices = 6;
-// Where some values drown, products take so many times longer, and dense LAPACK pays sooner.
-constexpr double slower_products = 10;
-// Of a shift beyond the other end, as a share of the largest wanted value. The errors of this value grow with the
-// inverse of the share, and those of the smallest ones with the share.
-constexpr double share_of_largest = 1e-5;
-
-bool fits_memory(double numbers) { return numbers * sizeof(double) < share_of_memory * bytes_of_machine(); }
 
 template <class T> Pairs<T> solve_by_products(Operator<T>& op, const Request& request)
 {
@@ -46,31 +36,13 @@ template <class T> bool is_doubtful(const Pairs<T>& pairs, const Request& reques
     });
 }
 
-// By dense LAPACK and an inverse next to the other end of the spectrum, where `size` is that of the largest wanted
-// value.
-template <class T> Pairs<T> solve_from_other_end(Operator<T>& op, const Request& request, T size)
-{
-    const i64 n = op.order(), count = request.count;
-    ShiftedFactor<T> factor(op.a, op.b, request.largest ? 1 : -1);
-    for (T distance = T(share_of_largest) * size; !factor.factor(-distance); distance *= 10)
-        require(distance > 0 && std::isfinite(distance));
-    Operator<T> inverse(op, factor);
-    Pairs<T> pairs = solve_densely(inverse, n);
-    pairs.values.resize(size_t(count));
-    pairs.vectors.resize(size_t(count * n));
-    for (T& value : pairs.values) value = factor.value_of(value);
-    factor.solve_upper(pairs.vectors.data(), count);
-    report_like_krylov(op, request, pairs);
-    return pairs;
-}
-
 }  // namespace
 
 template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& request)
 {
+    if (request.limit < 1) return solve_by_krylov(op, request);  // which does nothing, and reports it
     const double n = double(op.order()), columns = double(request.basis_size(op.order()));
-    const auto dense_pays = [&](double share) { return columns > share * n && fits_memory(dense_matrices * n * n); };
-    const bool densely = dense_pays(large_basis);
+    const bool densely = columns > large_basis * n && fits_memory(dense_matrices * n * n);
     // Products need the inverse of B, which has a factor of its own unless it is diagonal.
     const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
     Pairs<T> pairs;
@@ -81,7 +53,7 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
         try {
             pairs = solve_by_products(op, shorter);
         } catch (const Failure&) {
-            return false;
+            return false;  // also for a lack of memory: the inverse may need less, or reports it
         }
         return pairs.outcome == VOK_EV_CONVERGED && !is_doubtful(pairs, request);
     };
@@ -95,20 +67,10 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
             ShiftedInverse<T> inverse(op, request);
             const double work = inverse.factor().operations() / speed_of_factor;
             if (products_suffice(work / (n * columns * columns))) return pairs;
-            if (fits_memory(inverse.factor().numbers())) {
-                pairs = inverse.solve(densely);
-                if (pairs.outcome != VOK_EV_STAGNATED) return pairs;
-                if (dense_pays(large_basis / slower_products)) {
-                    const T size = std::max(std::abs(pairs.values.front()), std::abs(pairs.values.back()));
-                    try {
-                        return solve_from_other_end(op, request, size);
-                    } catch (const Failure&) {
-                        return pairs;  // B isn't definite, and products would fail as well
-                    }
-                }
-            }
+            if (fits_memory(inverse.factor().numbers())) return inverse.solve(densely);
         } catch (const Failure&) {
-            // Products may do without memory for the factor, and with an indefinite B.
+            // Products may do without memory for the factor, and with an indefinite B. Whatever else has failed, such
+            // as a matrix with a NaN, fails there too.
         } catch (const std::bad_alloc&) {
             // The factor left none for the basis.
         }

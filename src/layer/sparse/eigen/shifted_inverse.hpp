@@ -1,19 +1,25 @@
-// The values at one end of the spectrum of A x = e B x, by the inverse of A - s B for a shift s beyond that end.
+// The values at one end of the spectrum of A x = e B x, by the inverse of A - s B for a shift s next to them.
 //
 // The first shift is 0, or the next one below at which the matrix is definite. If the pairs that it gives aren't all
-// good after a few restarts, they still tell where the wanted values lie: the shift moves close to the first, where the
-// inverse sets it further apart from the others, and the restarts double. The first pairs stay if they are good, for
-// tiny values are only accurate next to a near shift, and the others next to a far one. But if the next shift gives one
-// of their vectors again, or no further good pair, all come from the one after it. A value so far below the others that
-// no shift suits both ends the search.
+// good after a few restarts, they still tell where the wanted values lie, and the shift moves close to them, where the
+// inverse sets them further apart from the others. Mostly that is a place below all values. But where some lie so far
+// out that the others look alike from there, or are so small that a shift which suits the others spoils them, it is the
+// place behind these. There A - s B isn't definite, and its pivots tell whether any values are missing among those
+// below.
 //
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
 
+#include <numeric>
+#include <optional>
+
 #include "layer/sparse/eigen/residuals.hpp"
-#include "layer/sparse/eigen/shifted_factor.hpp"
+#include "layer/sparse/eigen/shift_between.hpp"
 
 namespace vok::sparse::eigen {
+
+constexpr double share_of_memory = 0.5;
+inline bool fits_memory(double numbers) { return numbers * sizeof(double) < share_of_memory * bytes_of_machine(); }
 
 // The `count` largest eigenvalues of a symmetric operator, by dense LAPACK.
 template <class T> Pairs<T> solve_densely(Operator<T>& op, i64 count)
@@ -36,8 +42,7 @@ public:
           request_(request),
           n_(op.order()),
           count_(request.count),
-          factor_(op.a, op.b, scale_for(op, request.largest)),
-          inverse_(op, factor_)
+          factor_(op.a, op.b, scale_for(op, request.largest))
     {
     }
 
@@ -61,16 +66,16 @@ private:
     // The first mostly suffice next to a good shift. With fewer, a large factor is computed more often; with more, a
     // bad shift stays for longer. Where the last don't suffice, more mostly don't either.
     static constexpr i64 first_restarts = 8, most_restarts = 256;
-    // Of the next shift from the first value, as a share of the last one's from this shift. The smaller it is, the
-    // sooner a far shift arrives; but the errors of the last value grow with its inverse.
+    // Of the next shift from the first pair that isn't good, as a share of the last one's from this shift. The smaller
+    // it is, the sooner a far shift arrives; but the errors of the last value grow with its inverse.
     static constexpr double next_distance = 1e-3;
     // The first shift where A isn't definite, as a share of its usual row.
     static constexpr double first_distance = 1e-8;
     // A shift where B outweighs A, and shows whether it is definite, but for parts below the inverse of this.
     static constexpr double far_distance = 1e6;
-    // Rounding may let a singular matrix be factored. Then the inverse has one huge value, and copies may be missing
-    // among those that have less than this share of it.
-    static constexpr double clear_share = 1e-10;
+    // The largest value of the inverse leaves its rounding errors in the others. Those that have less than this share
+    // of it keep less than nine digits, and if it is infinite but for rounding, copies may be missing among them.
+    static constexpr double clear_share = 2e-7;
 
     // Brings the usual row near 1.
     static T scale_for(Operator<T>& op, bool largest)
@@ -79,6 +84,9 @@ private:
         const T usual = *std::min_element(sizes, sizes + op.order());
         return std::ldexp(T(largest ? -1 : 1), std::isnormal(usual) ? -std::ilogb(usual) : 0);
     }
+
+    // As the inverse sees it: the wanted ones are the lowest.
+    T value(i64 i) const { return factor_.scale * pairs_.values[size_t(i)]; }
 
     // Steps down from a value until none lies below the shift.
     void factor_below(T value, T distance)
@@ -90,50 +98,99 @@ private:
         }
     }
 
+    // Places the shift that far below the first pair after so many good ones, or at least behind the last of these, if
+    // only good ones lie below it; and else below all. Returns how many lie below it.
+    i64 move_shift(i64 good, T distance)
+    {
+        T shift = value(good) - distance;
+        if (good > 0 && shift <= value(0)) shift = std::midpoint(value(good - 1), value(good));
+        while (good > 0 && value(good - 1) >= shift) --good;
+        if (good > 0 && fits_memory(2 * factor_.numbers())) {
+            if (!between_) factor_below(value(0), far_distance);
+            between_.emplace(factor_, op_.b, shift);
+            if (between_->values_below() == good) return good;
+        }
+        between_.reset();
+        factor_below(value(0), distance);
+        return 0;
+    }
+
+    // Whether the next shift should lie behind the good pairs, the last ones of which come from this shift. The first
+    // of these lies at `nearest` from it.
+    bool pays_between(i64 good, bool gained, bool converged, T nearest) const
+    {
+        // Rounding may let a singular matrix be factored. Then copies of the zero may be missing.
+        if (nearest < most_errors_of_zero * epsilon<T>) return false;
+        // A crowd needs it only where the good ones lie further off than the crowd is wide. Below all values, a
+        // definite matrix is factored and solved in half the time.
+        const T first = value(good);
+        if (!converged) return first - value(0) > value(count_ - 1) - first;
+        // Next to a shift, at less than its own size, a value is as accurate as it gets. If its pair isn't good there,
+        // it suffers from those of other shifts, whose rounding errors differ. Then all should come from one.
+        return gained || nearest > std::abs(first);
+    }
+
     // Leaves the pairs in pairs_, the lowest first, and returns the outcome.
     i64 search(bool densely)
     {
         Request request = request_;
         request.largest = request.vectors = true;
         request.true_residuals = false;
-        i64 known = 0;  // good pairs
-        for (i64 restarts = first_restarts;; restarts *= 2) {
+        i64 below = 0, most_good = 0;  // those below the shift are good
+        for (i64 restarts = first_restarts;;) {
+            Operator<T> inverse(op_, halves());
+            request.count = count_ - below;
             request.limit = std::min(restarts, request_.limit);
-            Pairs<T> found = densely ? solve_densely(inverse_, count_) : solve_by_krylov(inverse_, request);
+            Pairs<T> found = densely ? solve_densely(inverse, request.count) : solve_by_krylov(inverse, request);
             const bool converged = found.outcome == VOK_EV_CONVERGED;
-            const i64 clear = take_after(known, found);
-            const i64 good = std::min(count_good(), clear);
+            const i64 clear = take_after(below, found), good = std::min(count_good(converged), clear);
             if (converged && good == count_) return VOK_EV_CONVERGED;
             if (restarts >= std::min(most_restarts, request_.limit))
                 return converged ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
-            known = converged && good > known ? good : 0;
-            const T last = std::max(found.values.back(), epsilon<T> * found.values.front());
-            factor_below(factor_.scale * pairs_.values.front(), T(next_distance) / last);
+            restarts = good > most_good ? first_restarts : 2 * restarts;
+            most_good = std::max(good, most_good);
+            const i64 first = std::min(good, count_ - 1);
+            const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
+            const bool between = pays_between(first, good != below, converged, 1 / largest);
+            below = move_shift(between ? first : 0, T(next_distance) / last);
         }
     }
 
-    // Puts pairs of the inverse in the place of those after the known ones. Returns how many stand out clearly.
-    i64 take_after(i64 known, Pairs<T>& found)
+    Halves<T>& halves()
+    {
+        if (between_) return *between_;
+        return factor_;
+    }
+
+    // Puts pairs of the inverse in the place of those that aren't below the shift. Returns how many stand out clearly.
+    i64 take_after(i64 below, Pairs<T>& found)
     {
         found.reverse();
-        factor_.solve_upper(found.vectors.data(), count_);
-        std::copy(found.vectors.begin() + known * n_, found.vectors.end(), pairs_.vectors.begin() + known * n_);
+        halves().solve_upper(found.vectors.data(), count_ - below);
+        if (between_) between_->improve(found.vectors.data(), count_ - below);
+        std::ranges::copy(found.vectors, pairs_.vectors.begin() + below * n_);
         const T largest = found.values.front();
-        i64 clear = known;
-        for (i64 i = known; i < count_; ++i) {
-            const T value = found.values[size_t(i)];
+        i64 clear = below;
+        for (i64 i = below; i < count_; ++i) {
+            const T value = found.values[size_t(i - below)];
             // Nothing but rounding errors belong to an infinite value.
-            pairs_.values[size_t(i)] = factor_.value_of(std::max(value, epsilon<T> * largest));
+            pairs_.values[size_t(i)] = halves().value_of(std::max(value, epsilon<T> * largest));
             if (value > T(clear_share) * largest) clear = i + 1;
         }
         return clear;
     }
 
-    // How many pairs come before the first that isn't good. None are if one vector came twice, from two shifts.
-    i64 count_good()
+    // How many pairs come before the first that isn't good.
+    i64 count_good(bool converged)
     {
-        const bool independent = orthogonalize(op_, pairs_.vectors.data(), count_);
-        for (i64 i = 0; i < count_; ++i) normalize(pairs_.vectors.data() + i * n_, n_);
+        // Beside a small value, it matters what a vector has of others. So those of large values lose what they have of
+        // it, unless it isn't finished.
+        T* const x = pairs_.vectors.data();
+        const bool backwards = converged && std::abs(pairs_.values.front()) > std::abs(pairs_.values.back());
+        if (backwards) reverse_columns(x, n_, count_);
+        const bool independent = orthogonalize(op_, x, count_);
+        if (backwards) reverse_columns(x, n_, count_);
+        for (i64 i = 0; i < count_; ++i) normalize(x + i * n_, n_);
         const i64 good = compute_residuals(op_, request_, pairs_);
         return independent ? good : 0;
     }
@@ -142,7 +199,7 @@ private:
     const Request& request_;
     const i64 n_, count_;
     ShiftedFactor<T> factor_;
-    Operator<T> inverse_;
+    std::optional<ShiftBetween<T>> between_;
     Pairs<T> pairs_;
 };
 
