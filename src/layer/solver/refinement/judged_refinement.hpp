@@ -225,14 +225,16 @@ private:
         };
 
         const double change = correct_while_it_shrinks(trial, b, correct, column.status);
-        // Where the matrix is singular and b contradicts it, no other means finds a solution.
+        // Where the matrix is singular and b contradicts it, no other means finds a solution. x stays as it was: those
+        // who iterate towards an eigenvector go on with what rounding made of it.
         const bool is_singular = means == Means::pivoting_factor && !pivoting_->is_regular();
         if (is_singular && trial.misfit > most_error_ && pivoting_->contradiction(b) > fair_)
             column.status = status::singular;
+        column.is_done = column.status != status::ok;
+        if (column.is_done) return;
         const bool has_settled = !gmres && change <= settled * largest_of(trial.x);
         const bool counts = fits(trial) || has_settled;
         const Grade grade = grade_of(trial.left), old = grade_of(column.left);
-        column.is_done = column.status != status::ok;
         if (grade > old || (grade == old && !counts)) return;
         std::ranges::copy(trial.x, x);
         column.error = trial.error;
@@ -241,7 +243,7 @@ private:
         // The factor of a singular matrix ignores what in b contradicts the equations: there, nothing else may be left.
         const double most_rounding = is_singular ? epsilon : std::sqrt(epsilon);
         const bool leaves_rounding = trial.misfit <= most_rounding && trial.share_given > least_given;
-        column.is_done |= counts && (grade == Grade::good || leaves_rounding);
+        column.is_done = counts && (grade == Grade::good || leaves_rounding);
     }
 
     // Returns the size of the last correction.
