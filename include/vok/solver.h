@@ -55,7 +55,8 @@
  * pivots from anywhere, and is only made if that takes a moment, or some seconds where the first one gets nowhere. Other
  * solves use it again until the values change. It may need more memory than the first.
  *
- * So equations may follow from each other, and contradict each other by as little, but not by more.
+ * So equations may follow from each other, and contradict each other by as little, but not by more. In a closed flow
+ * that comes to rest, the b of a pressure fades until it is nothing but rounding errors: take off its mean, or they do.
  * VOK_PDS_BACKWARD_ERROR always counts all rows: it may be large for a good solution that is almost 0 somewhere.
  *
  * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written,
@@ -69,7 +70,7 @@
  * VOK_PDS_BACKWARD_ERROR.
  *
  * Rounding can hide a singular matrix, mostly a large one or one in single precision: then a system without a solution
- * gets a huge x without an error. So may a large one beside an equation of its own whose b is some 1e8 times larger.
+ * gets a huge x without an error. So may a large one beside an equation of its own whose b is far larger.
  *
  * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a
  * row, 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and
