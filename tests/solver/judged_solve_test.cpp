@@ -475,6 +475,25 @@ TEST(JudgedSolve, AClosedBoxMayLeakByRounding)
         }
 }
 
+// Nothing flows in one of two closed boxes, but for rounding errors.
+TEST(JudgedSolve, AClosedBoxMayBeAtRest)
+{
+    constexpr i64 side = 10, cells = side * side;
+    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL})
+        for (const double noise : {1e-17, 1e-14, 1e-10}) {
+            SparseMatrix a{type, decltype(a.rows)(2 * cells)};
+            for (const auto& [from, to] : grid_edges(side, side))
+                for (const i64 box : {i64(0), cells}) tie(a, box + from, box + to, 1 + from % 3);
+            Numbers b(a.n());
+            b[5] = 1, b[cells - 5] = -1, b[cells + 7] = noise;
+            SolverCaller solver;
+            solver.pass(a);
+            solver.pass(b);
+            EXPECT_EQ(solver.call(13), 0) << "type " << type << ", noise " << noise;
+            EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-9) << "type " << type << ", noise " << noise;
+        }
+}
+
 TEST(JudgedSolve, ManyClosedBoxesMayLeakByRounding)
 {
     constexpr i64 boxes = 1000, cells = 8;
@@ -687,6 +706,29 @@ TEST(JudgedSolve, ASupportMayComeTwice)
         const double deflection = force * std::pow(double(elements) * length, 3) / (3 * bending);
         EXPECT_NEAR(solver.x[3 * elements + 1].real() / deflection, 1, 1e-5) << elements << " elements";
     }
+}
+
+// Flows on a grid between weak springs, [d, B; B^T, -d]. With no pivot replaced, corrections by the same factor come to
+// a halt far from the solution.
+TEST(JudgedSolve, AStalledRefinementIsNoSolution)
+{
+    constexpr i64 side = 60, nodes = side * side;
+    constexpr double d = 1e-9;
+    const auto edges = grid_edges(side, side);
+    SparseMatrix a{VOK_PDS_REAL_INDEFINITE, decltype(a.rows)(nodes + std::ssize(edges))};
+    for (i64 k = 0; k < a.n(); ++k) a.set(k, k, k < nodes ? -d : d);
+    for (i64 e = 0; e < std::ssize(edges); ++e) {
+        a.set(edges[e].first, nodes + e, 1);
+        a.set(edges[e].second, nodes + e, -1);
+    }
+    std::mt19937 bits(9);
+    Numbers expected(a.n());
+    for (Number& x : expected) x = bits() / 4294967296.0 - 0.5;
+    SolverCaller solver;
+    solver.pass(a);
+    solver.pass(a.times(expected));
+    ASSERT_EQ(solver.call(13), 0);
+    EXPECT_LT(largest_difference(solver.x, expected), 1e-4);
 }
 
 // Flow through a closed porous box from one corner to the opposite one. The pressure is free but for a constant, and

@@ -1,12 +1,12 @@
 // How the solvers' entries end a solve. All right-hand sides are refined plainly; a solution that fits to rounding and
-// leaves next to nothing of b is done. The others are in doubt, and corrected with exact residuals: by a factor with
-// pivots from anywhere if that is cheap, by the one at hand if it replaced no pivot, then by GMRES with it, and by the
-// dear factor for those that aren't good yet.
+// leaves little of b is done. The others are in doubt, and corrected with exact residuals: by a factor with pivots from
+// anywhere if that is cheap, by the one at hand if it replaced no pivot, then by GMRES with it, and by the dear factor
+// for those that aren't good yet.
 //
 // What is left of b makes a solution good, fair or bad, and none replaces a better one. It counts once it fits, or once
-// its corrections have shrunk to a thousandth of it. Bad ones end in `singular`, unless x is so large that its own
-// rounding errors leave that much; and so does a b that contradicts the equations of a singular matrix, as the factor
-// with pivots from anywhere tells.
+// the corrections by a factor with pivots from anywhere have shrunk to a thousandth of it. Bad ones end in `singular`,
+// unless x is so large that its own rounding errors leave that much; and so does a b that contradicts the equations of
+// a singular matrix, as that factor tells.
 #pragma once
 
 #include "layer/parallel/runner.hpp"
@@ -28,7 +28,7 @@ public:
           n_(system.n),
           rule_(rule),
           most_error_(std::max<double>(8 * epsilon, rule.tolerance)),
-          good_(std::max<double>({1e-6, std::sqrt(epsilon), rule.tolerance})),
+          good_(std::max<double>(std::sqrt(epsilon), rule.tolerance)),
           fair_(std::max(good_, 1e-4)),
           residual_(n_ * columns),
           size_(residual_.size()),
@@ -49,8 +49,9 @@ public:
 
 private:
     struct Column {
-        double error = 0;  // the largest |r| / (|op(A)| |x| + |b|) of its rows
-        bool is_done = false, goes_on = true;
+        double error = 0;      // the largest |r| / (|op(A)| |x| + |b|) of its rows
+        bool is_done = false;  // or has failed
+        bool goes_on = true;
         double left = 0;  // see Trial; known for columns in doubt
         i64 steps = 0;    // that it took to settle the doubt
         i32 status = status::ok;
@@ -61,7 +62,7 @@ private:
         constexpr double least_gain = 8;  // what settles doubts gets further with as many solves
         const auto take = [&](Column& column, const Fit& fit) {
             column.error = fit.error;
-            column.is_done = fit.error <= most_error_ && fit.residual <= good_ * fit.right_side;
+            column.is_done = fit.error <= most_error_ && fit.residual <= fair_ * fit.right_side;
         };
         const Array<Fit> first = measure(x, b);
         for (i64 c = 0; c < std::ssize(columns_); ++c) take(columns_[c], first[c]);
@@ -162,13 +163,14 @@ private:
         double error = 0;        // see Column
         double misfit = 0;       // the largest |r| / size
         double share_given = 0;  // the largest |b| / (|op(A)| |x| + |b|)
+        double as_it_comes = 0;  // the largest |r| / the largest |b|
         double left = 0;         // of b: the worst share, by each measure
     };
     bool fits(const Trial& trial) const { return trial.left <= good_ && trial.misfit <= most_error_; }
 
     void judge(Trial& trial, const T* b) const
     {
-        auto& [x, r, size, error, misfit, share_given, left] = trial;
+        auto& [x, r, size, error, misfit, share_given, as_it_comes, left] = trial;
         system_.measure(1, x.data(), b, r.data(), size.data(), true);
         error = misfit = share_given = 0;
         double largest = 0;
@@ -199,7 +201,8 @@ private:
         // In units of the rows alone, a stiff row would hide a whole current; as it comes, forces hide a gap in metres.
         // A hundredth of that is no doubt: so much of a small b may be lost to the rounding errors of rows with huge x.
         left = worse(misfit, left_in_units / given_in_units);
-        if (!(most_left <= 0.01 * most_given)) left = worse(left, most_left / most_given);
+        as_it_comes = most_left / most_given;
+        if (!(as_it_comes <= 0.01)) left = worse(left, as_it_comes);
     }
 
     enum class Grade { good, fair, bad };
@@ -225,14 +228,15 @@ private:
         };
 
         const double change = correct_while_it_shrinks(trial, b, correct, column.status);
-        // Where the matrix is singular and b contradicts it, no other means finds a solution. x stays as it was: those
-        // who iterate towards an eigenvector go on with what rounding made of it.
+        // Where the matrix is singular and b contradicts it, no other means finds a solution. But a closed part may be
+        // at rest, with a b of nothing but rounding errors. x stays as it was: those who iterate towards an eigenvector
+        // go on with what rounding made of it.
         const bool is_singular = means == Means::pivoting_factor && !pivoting_->is_regular();
-        if (is_singular && trial.misfit > most_error_ && pivoting_->contradiction(b) > fair_)
+        if (is_singular && trial.as_it_comes > good_ && pivoting_->contradiction(b) > fair_)
             column.status = status::singular;
         column.is_done = column.status != status::ok;
         if (column.is_done) return;
-        const bool has_settled = !gmres && change <= settled * largest_of(trial.x);
+        const bool has_settled = means == Means::pivoting_factor && change <= settled * largest_of(trial.x);
         const bool counts = fits(trial) || has_settled;
         const Grade grade = grade_of(trial.left), old = grade_of(column.left);
         if (grade > old || (grade == old && !counts)) return;
