@@ -8,8 +8,8 @@ namespace vok::sparse::eigen {
 
 namespace {
 
-// So many mostly suffice for the largest values, and fewer hardly ever do for others.
-constexpr double least_restarts = 20;
+// So many mostly suffice for the largest values, as those of a 3-D grid, and fewer hardly ever do for others.
+constexpr double least_restarts = 50;
 // Its operations run so many times faster than those of products with a long basis. Singular values have an estimate of
 // their own (operations_per_number): with one for both, some nets take 5 to 10 times as long.
 constexpr double speed_of_factor = 5;

@@ -146,7 +146,7 @@ private:
             const i64 clear = take_after(below, found), good = std::min(count_good(converged), clear);
             if (converged && good == count_) return VOK_EV_CONVERGED;
             if (restarts >= std::min(most_restarts, request_.limit))
-                return converged ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
+                return converged && restarts < request_.limit ? VOK_EV_STAGNATED : VOK_EV_LIMIT_REACHED;
             restarts = good > most_good ? first_restarts : 2 * restarts;
             most_good = std::max(good, most_good);
             const i64 first = std::min(good, count_ - 1);
