@@ -52,15 +52,17 @@
  *
  * If VOK_PDS_TOLERANCE asks for less than these numbers, that is enough. Solutions that are in doubt after plain
  * refinement, mostly since pivots were replaced, are corrected by a second factor. It is in double precision, takes its
- * pivots from anywhere, and is only made if that takes a moment, or some seconds where the first one gets nowhere. Other
- * solves use it again until the values change. It may need more memory than the first.
+ * pivots from anywhere, and is only made if that takes a moment, or some seconds where nothing else helps. Other solves
+ * use it again until the values change. It may need more memory than the first.
  *
  * So equations may follow from each other, and contradict each other by as little, but not by more. In a closed flow
- * that comes to rest, the b of a pressure fades until it is nothing but rounding errors: take off its mean, or they do.
- * VOK_PDS_BACKWARD_ERROR always counts all rows: it may be large for a good solution that is almost 0 somewhere.
+ * that comes to rest, the b of the pressure fades until it is nothing but rounding errors: take off its mean, or it
+ * contradicts the equations. VOK_PDS_BACKWARD_ERROR always counts all rows: it may be large for a good solution that is
+ * almost 0 somewhere.
  *
- * With that error, x (or b, if the solution goes there) holds the best solution found, the out entries are written,
- * and the factor stays. A column of b that isn't finite is not judged.
+ * With that error, x (or b, if the solution goes there) holds the best solution found, or that of the first factor if b
+ * contradicts a singular matrix. The out entries are written, and the factor stays. A column of b that isn't finite is
+ * not judged.
  *
  * If pivots were replaced then, the matrix may be singular: a boundary condition is missing, a pressure or a voltage
  * is only known up to a constant, or one equation follows from the others and b contradicts that. A large regular

@@ -83,7 +83,7 @@ public:
         return largest;
     }
 
-    // op(A) x = b
+    // x solves all equations whose rows gave a pivot.
     void solve(const T* b, T* x) const
     {
         Array<Value> rows = scaled(b);
@@ -279,7 +279,7 @@ private:
     bool is_complete_ = false;
 };
 
-// Those of op(A), once a solve has asked for them.
+// The factors of op(A), once a solve has asked for them.
 template <class T> class KeptPivotingFactor {
 public:
     // Null if it takes too long, or much more memory than the given factor with fixed supernodes.

@@ -116,7 +116,7 @@ private:
         if (doubtful.empty()) return;
         measure_rows();
 
-        const auto leave_those_above = [&](double left) {
+        const auto drop_up_to = [&](double left) {
             std::erase_if(doubtful, [&](i64 c) { return columns_[c].left <= left; });
         };
         const auto settle = [&](Means means) {
@@ -130,7 +130,7 @@ private:
         if ((pivoting_ = system_.pivoting_factor(false))) settle(Means::pivoting_factor);
         if (system_.is_faithful) settle(Means::factor_at_hand);
         settle(Means::gmres);
-        leave_those_above(good_);
+        drop_up_to(good_);
         if (!doubtful.empty() && !pivoting_ && (pivoting_ = system_.pivoting_factor(true)))
             settle(Means::pivoting_factor);
 
@@ -140,7 +140,7 @@ private:
             if (column.status != status::ok) result.status = column.status;
         }
         result.steps += most_steps;
-        leave_those_above(fair_);
+        drop_up_to(fair_);
         if (result.status == status::ok && !doubtful.empty()) result.status = status::singular;
     }
 
@@ -199,7 +199,7 @@ private:
             misfit = worse<double>(misfit, std::abs(r[i]) / size[i]);
         }
         // In units of the rows alone, a stiff row would hide a whole current; as it comes, forces hide a gap in metres.
-        // A hundredth of that is no doubt: so much of a small b may be lost to the rounding errors of rows with huge x.
+        // As it comes, a hundredth is nothing: beside huge entries, rounding alone may leave that much of a small b.
         left = worse(misfit, left_in_units / given_in_units);
         as_it_comes = most_left / most_given;
         if (!(as_it_comes <= 0.01)) left = worse(left, as_it_comes);
@@ -213,7 +213,8 @@ private:
         Trial trial{Array<T>(x, x + n_), Array<T>(n_), Array<Real<T>>(n_)};
         judge(trial, b);
         column.left = trial.left;
-        if (means == Means::pivoting_factor) {
+        const bool pivots_anywhere = means == Means::pivoting_factor;
+        if (pivots_anywhere) {
             std::ranges::fill(trial.x, T(0));
             judge(trial, b);
         }
@@ -231,12 +232,12 @@ private:
         // Where the matrix is singular and b contradicts it, no other means finds a solution. But a closed part may be
         // at rest, with a b of nothing but rounding errors. x stays as it was: those who iterate towards an eigenvector
         // go on with what rounding made of it.
-        const bool is_singular = means == Means::pivoting_factor && !pivoting_->is_regular();
+        const bool is_singular = pivots_anywhere && !pivoting_->is_regular();
         if (is_singular && trial.as_it_comes > good_ && pivoting_->contradiction(b) > fair_)
             column.status = status::singular;
         column.is_done = column.status != status::ok;
         if (column.is_done) return;
-        const bool has_settled = means == Means::pivoting_factor && change <= settled * largest_of(trial.x);
+        const bool has_settled = pivots_anywhere && change <= settled * largest_of(trial.x);
         const bool counts = fits(trial) || has_settled;
         const Grade grade = grade_of(trial.left), old = grade_of(column.left);
         if (grade > old || (grade == old && !counts)) return;

@@ -1,8 +1,8 @@
 // A shift s with values e on both sides, where  K = scale A - s B  isn't definite.
 //
-// Krylov-Schur needs a symmetric operator all the same. It gets one by the halves of a definite matrix  K + d B = L
-// L^T: inv(L) (B + d B inv(K) B) inv(L)^T  has the eigenvalues 1 / (e - s). The definite matrix should lie far out,
-// where it is little but d B: near a value, L is nearly singular and spoils all others.
+// Krylov-Schur needs a symmetric operator all the same. It gets one by the halves of a definite matrix K + d B, which
+// is L L^T:  inv(L) (B + d B inv(K) B) inv(L)^T  has the eigenvalues 1 / (e - s). The definite matrix should lie far
+// out, where it is little but d B: near a value, L is nearly singular and spoils all others.
 #pragma once
 
 #include "layer/sparse/eigen/factors.hpp"
@@ -24,7 +24,7 @@ public:
         return factors_.is_singular() ? -1 : factors_.triangle().order() - factors_.positive_eigenvalues();
     }
 
-    // x := inv(K) B x
+    // A step of inverse iteration, x := inv(K) B x, takes out what L has left of other vectors.
     void improve(T* columns, i64 count)
     {
         Array<T> x(columns, columns + count * factors_.triangle().order());

@@ -71,7 +71,8 @@ private:
     static constexpr double next_distance = 1e-3;
     // The first shift where A isn't definite, as a share of its usual row.
     static constexpr double first_distance = 1e-8;
-    // A shift where B outweighs A, and shows whether it is definite, but for parts below the inverse of this.
+    // A shift where B outweighs A. That shows whether B is definite, but for parts below the inverse of this, and gives
+    // a shift between values the definite matrix that it needs.
     static constexpr double far_distance = 1e6;
     // The largest value of the inverse leaves its rounding errors in the others. Those that have less than this share
     // of it keep less than nine digits, and if it is infinite but for rounding, copies may be missing among them.
@@ -106,7 +107,7 @@ private:
         if (good > 0 && shift <= value(0)) shift = std::midpoint(value(good - 1), value(good));
         while (good > 0 && value(good - 1) >= shift) --good;
         if (good > 0 && fits_memory(2 * factor_.numbers())) {
-            if (!between_) factor_below(value(0), far_distance);
+            if (!between_) factor_below(value(0), far_distance);  // where the factor stays until all lie above again
             between_.emplace(factor_, op_.b, shift);
             if (between_->values_below() == good) return good;
         }
