@@ -41,14 +41,15 @@
  * a name are ignored, and those marked A are fixed by the analysis.
  *
  * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with
- * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Refinement goes on until x fits to rounding: until
- * each |r|, with r = A x - b, is at most 8 epsilons of |A| |x| + |b|. Where that can't be had, x is still good if
+ * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Refinement goes on until x fits to rounding and
+ * leaves little of b: until each |r|, with r = A x - b, is at most 8 epsilons of |A| |x| + |b|, and none more than 1e-4
+ * of the largest |b|. Where that can't be had, x is still good if
  *
  *   it leaves little of b: each |r| is at most 1e-4 of |A| |x| + |b| (3.4e-4 in single precision), and the largest |r|
  *   at most as much of the largest |b| in units of the rows, the sums of their moduli, and a hundredth of it as it comes;
  *   or
- *   x is so large that its own rounding errors leave more, and corrections with exact residuals have shrunk to a
- *   thousandth of it.
+ *   x is so large that its own rounding errors leave more, while each |r| is at most 8 epsilons of |A| |x| + |b|. It
+ *   must leave at most a hundredth of b as it comes, or corrections with pivots from anywhere must have died out.
  *
  * If VOK_PDS_TOLERANCE asks for less than these numbers, that is enough. Solutions that are in doubt after plain
  * refinement, mostly since pivots were replaced, are corrected by a second factor. It is in double precision, takes its

@@ -772,34 +772,98 @@ TEST(JudgedSolve, AClosedReservoirKeepsItsFlows)
 // are free, so that a third of all pivots is nothing but rounding errors.
 TEST(JudgedSolve, AMagnetNeedsNoGauge)
 {
-    constexpr i64 cells = 8, nodes = cells + 1, step[] = {1, nodes, nodes * nodes};
-    constexpr double reluctivity = 795774.7;
-    std::map<i64, i64> edge;  // by three times its first node, and its direction
-    for (i64 node = 0; node < nodes * nodes * nodes; ++node)
-        for (const i64 direction : {0, 1, 2})
-            if (node / step[direction] % nodes < cells) edge.emplace(3 * node + direction, std::ssize(edge));
-    for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL}) {
-        SparseMatrix a{type, decltype(a.rows)(edge.size())};
-        Numbers b(a.n());
+    const struct {
+        i64 cells, corner;
+        double reluctivity, share_of_iron;
+    } magnets[] = {{8, 1, 795774.7, 1e-3}, {4, 0, 2e3, 1e-5}, {4, 0, 5e2, 1e-5}, {4, 0, 3e8, 1e-6}};
+    for (const auto& [cells, corner, reluctivity, share_of_iron] : magnets) {
+        const i64 nodes = cells + 1, step[] = {1, nodes, nodes * nodes};
+        std::map<i64, i64> edge;  // by three times its first node, and its direction
         for (i64 node = 0; node < nodes * nodes * nodes; ++node)
-            for (const i64 normal : {0, 1, 2}) {
-                const i64 u = (normal + 1) % 3, v = (normal + 2) % 3;
-                if (node / step[u] % nodes == cells || node / step[v] % nodes == cells) continue;
-                const std::pair<i64, int> loop[] = {{edge[3 * node + u], 1},
-                                                    {edge[3 * (node + step[u]) + v], 1},
-                                                    {edge[3 * (node + step[v]) + u], -1},
-                                                    {edge[3 * node + v], -1}};
-                const double value = reluctivity * (node % nodes < cells / 2 ? 1e-3 : 1);
-                for (const auto& [i, sign] : loop) {
-                    if (node == 1 + nodes + nodes * nodes) b[i] += sign;
-                    for (const auto& [j, other] : loop) a.rows[i][j] += value * sign * other;
+            for (const i64 direction : {0, 1, 2})
+                if (node / step[direction] % nodes < cells) edge.emplace(3 * node + direction, std::ssize(edge));
+        for (const int type : {VOK_PDS_REAL_INDEFINITE, VOK_PDS_REAL_SYMMETRIC_PATTERN, VOK_PDS_REAL_GENERAL}) {
+            SparseMatrix a{type, decltype(a.rows)(edge.size())};
+            Numbers b(a.n());
+            for (i64 node = 0; node < nodes * nodes * nodes; ++node)
+                for (const i64 normal : {0, 1, 2}) {
+                    const i64 u = (normal + 1) % 3, v = (normal + 2) % 3;
+                    if (node / step[u] % nodes == cells || node / step[v] % nodes == cells) continue;
+                    const std::pair<i64, int> loop[] = {{edge[3 * node + u], 1},
+                                                        {edge[3 * (node + step[u]) + v], 1},
+                                                        {edge[3 * (node + step[v]) + u], -1},
+                                                        {edge[3 * node + v], -1}};
+                    const double value = reluctivity * (node % nodes < cells / 2 ? share_of_iron : 1);
+                    for (const auto& [i, sign] : loop) {
+                        if (normal == 2 && node == corner * (step[0] + step[1] + step[2])) b[i] += sign;
+                        for (const auto& [j, other] : loop) a.rows[i][j] += value * sign * other;
+                    }
                 }
-            }
+            SolverCaller solver;
+            solver.pass(a);
+            solver.pass(b);
+            EXPECT_EQ(solver.call(13), 0) << "type " << type << ", " << cells << " cells, iron " << share_of_iron;
+            EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-7) << "type " << type << ", " << cells << " cells";
+        }
+    }
+}
+
+// A lattice girder with a load at its tip, whose other end is held by multipliers. Its solution leaves much of the load
+// by rounding alone, which a second factor wouldn't change.
+TEST(JudgedSolve, ASlenderGirderNeedsNoSecondFactor)
+{
+    constexpr i64 length = 2000, height = 6, first = 2 * length * height;  // of the multipliers
+    SparseMatrix a{VOK_PDS_REAL_INDEFINITE, decltype(a.rows)(first + 2 * height)};
+    const auto bar = [&](i64 from, i64 to, double x, double y) {
+        const std::pair<i64, double> ends[] = {{2 * from, x}, {2 * from + 1, y}, {2 * to, -x}, {2 * to + 1, -y}};
+        for (const auto& [i, one] : ends)
+            for (const auto& [j, other] : ends) a.rows[i][j] += one * other;
+    };
+    for (i64 node = 0; node < length * height; ++node) {
+        const bool has_next = node + height < length * height, has_upper = node % height + 1 < height;
+        if (has_next) bar(node, node + height, 1, 0);
+        if (has_upper) bar(node, node + 1, 0, 1);
+        if (has_next && has_upper) {
+            bar(node, node + height + 1, 0.6, 0.8);
+            bar(node + 1, node + height, 0.6, -0.8);
+        }
+    }
+    for (i64 held = 0; held < 2 * height; ++held) a.set(held, first + held, 1);
+    Numbers load(a.n());
+    load[first - 1] = 1;
+    SolverCaller solver;
+    solver.pass(a);
+    solver.pass(load);
+    EXPECT_EQ(solver.call(13), 0);
+    EXPECT_LT(largest_difference(a.times(solver.x), load), 0.01);
+    EXPECT_EQ((solver.state<double, i32>().slot().pivoting.bytes()), 0);
+}
+
+// A block that nothing holds: where A^T = A, or A^H = A, both share the factor that finds it out.
+TEST(JudgedSolve, TheSameMatrixIsFactoredOnce)
+{
+    for (const int type : matrix_types) {
+        if (is_definite(type)) continue;
+        SparseMatrix a = shifted_laplacian(VOK_PDS_REAL_INDEFINITE, 9, 9, 0, true);
+        a.type = type;
+        Numbers b(a.n());
+        b[7] = 1;
         SolverCaller solver;
         solver.pass(a);
         solver.pass(b);
-        EXPECT_EQ(solver.call(13), 0) << "type " << type;
-        EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-7) << "type " << type;
+        ASSERT_EQ(solver.call(12), 0);
+        i64 bytes[3];
+        for (const i64 transposition : {0, 1, 2}) {
+            solver.iparm[VOK_PDS_TRANSPOSITION] = transposition;
+            EXPECT_EQ(solver.call(33), VOK_PDS_SINGULAR) << "type " << type;
+            bytes[transposition] = solver::is_complex_type(type)
+                                       ? solver.state<std::complex<double>, i32>().slot().pivoting.bytes()
+                                       : solver.state<double, i32>().slot().pivoting.bytes();
+        }
+        const bool is_triangle = passes_triangle(type), is_complex = solver::is_complex_type(type);
+        EXPECT_GT(bytes[0], 0) << "type " << type;
+        EXPECT_EQ(bytes[1] == bytes[0], is_triangle && type != VOK_PDS_COMPLEX_SYMMETRIC) << "type " << type;
+        EXPECT_EQ(bytes[2] == bytes[1], !is_complex || type == VOK_PDS_COMPLEX_SYMMETRIC) << "type " << type;
     }
 }
 

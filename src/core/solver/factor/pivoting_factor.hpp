@@ -10,6 +10,7 @@
 
 #include "common/array.hpp"
 #include "common/function_ref.hpp"
+#include "core/solver/matrix_type.hpp"
 #include "core/solver/solve/plan.hpp"
 #include "core/solver/symbolic.hpp"
 
@@ -250,7 +251,8 @@ private:
     }
 
     // None if in each row nothing is left but noise: the rounding errors of all columns that were subtracted. Like the
-    // steps of a random walk, they add up to the root of their number, and seldom to more than three times that.
+    // steps of a random walk, they mostly add up to less than three times the root of their number. But those columns
+    // may bring far larger errors of their own along; then noise is taken for a pivot.
     i64 row_of_pivot(const Work& x) const
     {
         constexpr double large_enough = 0.1;
@@ -279,18 +281,19 @@ private:
     bool is_complete_ = false;
 };
 
-// The factors of op(A), once a solve has asked for them.
+// The factors of op(A), once a solve has asked for them. Operations that give the same matrix share one.
 template <class T> class KeptPivotingFactor {
 public:
     // Null if it takes too long, or much more memory than the given factor with fixed supernodes.
     template <class I>
-    const PivotingFactor<T>* provide(Operation operation, bool may_take_seconds, const Symbolic<I>& fixed,
+    const PivotingFactor<T>* provide(i64 matrix_type, Operation operation, bool may_take_seconds,
+                                     const Symbolic<I>& fixed,
                                      FunctionRef<PivotingFactor<T>(const PivotingLimits&)> make)
     {
         constexpr double moment = 2e6, seconds = 2.5e9;            // in operations
         constexpr i64 most_growth = 10, always_allowed = 250'000;  // of entries; the latter take a few megabytes
         const double most = may_take_seconds ? seconds : moment;
-        auto& [factor, takes_more] = kept_[size_t(operation)];
+        auto& [factor, takes_more] = kept_[size_t(first_with_same_matrix(matrix_type, operation))];
         if (!factor && std::max(fixed.operations, takes_more) < most) {
             factor.emplace(make({most, most_growth * fixed.structure().l_size() + always_allowed}));
             if (!factor->is_complete()) {
@@ -310,11 +313,19 @@ public:
     }
 
 private:
+    static Operation first_with_same_matrix(i64 type, Operation operation)
+    {
+        using enum Operation;
+        if (!is_complex<T> && operation == conjugate_transpose) operation = transpose;
+        const Operation own = is_hermitian_type(type) ? conjugate_transpose : transpose;  // of a symmetric matrix
+        return is_triangle_type(type) && operation == own ? plain : operation;
+    }
+
     struct Kept {
         std::optional<PivotingFactor<T>> factor;
         double takes_more = 0;  // operations than these, or more memory
     };
-    Kept kept_[3];  // for each operation
+    Kept kept_[3];  // by the operation
 };
 
 }  // namespace vok::solver

@@ -106,8 +106,8 @@ private:
 template <class T, class I> class SpreadSystem final : public solver::MeasuredSystem<T> {
 public:
     SpreadSystem(SpreadPath<T, I>& path, const Array<T>& values)
-        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), operation_of(path.whole),
-                                    path.slots[path.slot_in_use].counts.replaced == 0, false),
+        : solver::MeasuredSystem<T>(path.whole.symbolic.order(), path.slots[path.slot_in_use].counts.replaced == 0,
+                                    false),
           path_(path),
           ranks_(path.ranks),
           values_(values),
@@ -169,7 +169,8 @@ private:
     // The root factors the matrix alone.
     const solver::PivotingFactor<T>* pivoting_factor(bool may_take_seconds) override
     {
-        const solver::Symbolic<I>& symbolic = path_.whole.symbolic;
+        const solver::Analysis<I>& whole = path_.whole;
+        const solver::Symbolic<I>& symbolic = whole.symbolic;
         const auto make = [&](const solver::PivotingLimits& limits) -> solver::PivotingFactor<T> {
             ask_for(Task::gather, 0);
             const Array<Entry> entries = gather_entries();
@@ -179,7 +180,8 @@ private:
             };
             return {order, order, visit_all, limits};
         };
-        return path_.slots[path_.slot_in_use].pivoting.provide(this->operation, may_take_seconds, symbolic, make);
+        return path_.slots[path_.slot_in_use].pivoting.provide(whole.matrix_type, operation_of(whole), may_take_seconds,
+                                                               symbolic, make);
     }
 
     struct Entry {
@@ -333,14 +335,14 @@ template <class T, class I> void SpreadPath<T, I>::refine()
     const i64 count = this->ranks.is_root() ? this->whole.symbolic.order() * nrhs : 0;
     Residuals<T, I> r(*this, slot().values);
     Tracked<T> c = this->team().template obtain<T>(count);
-    const auto rule = solver::StopRule::of(iparm.data());
+    const auto asked = solver::RefinementRequest::of(iparm.data());
 
     i64 steps = 0;
     solver::Fit fit;
     bool stopped = false;
-    while (steps < rule.most_steps) {
+    while (steps < asked.most_steps) {
         const solver::Fit before = std::exchange(fit, r.fit());
-        stopped = has_done_enough(rule, solver::Against::previous_step, steps++, fit, before);
+        stopped = has_done_enough(asked, solver::Against::previous_step, steps++, fit, before);
         if (stopped) break;
         solve_unrefined(nrhs, r.data(), c.data());
         for (i64 i = 0; i < count; ++i) x[i] -= c[i];

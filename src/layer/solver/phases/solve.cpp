@@ -34,8 +34,7 @@ template <class I> bool asks_for_refinement(const Analysis<I>& handle)
 template <class T, class I> class SystemOfSolver final : public MeasuredSystem<T> {
 public:
     explicit SystemOfSolver(Problem<T, I>& problem)
-        : MeasuredSystem<T>(problem.symbolic.order(), operation_of(problem), problem.slot().counts.replaced == 0,
-                            solves_in_threads(problem)),
+        : MeasuredSystem<T>(problem.symbolic.order(), problem.slot().counts.replaced == 0, solves_in_threads(problem)),
           problem_(problem),
           a_(matrix_of(problem))
     {
@@ -62,7 +61,7 @@ private:
         auto& kept = problem_.slot().pivoting;
         const i64 bytes = kept.bytes();
         const auto make = [&](const PivotingLimits& limits) { return make_pivoting_factor(problem_, a_, limits); };
-        const auto* const factor = kept.provide(a_.operation, may_take_seconds, problem_.symbolic, make);
+        const auto* const factor = kept.provide(a_.type, a_.operation, may_take_seconds, problem_.symbolic, make);
         problem_.memory.add(kept.bytes() - bytes);
         return factor;
     }

@@ -9,12 +9,11 @@ namespace vok::solver {
 // Vectors are whole, wherever the rows of A and the factor lie.
 template <class T> struct MeasuredSystem {
     const i64 n;
-    const Operation operation;
     const bool is_faithful;        // the factor is that of A but for rounding errors: no pivot was replaced
     const bool solves_in_threads;  // so small that threads had better solve for a column each, and may
 
-    MeasuredSystem(i64 n, Operation operation, bool is_faithful, bool solves_in_threads)
-        : n(n), operation(operation), is_faithful(is_faithful), solves_in_threads(solves_in_threads)
+    MeasuredSystem(i64 n, bool is_faithful, bool solves_in_threads)
+        : n(n), is_faithful(is_faithful), solves_in_threads(solves_in_threads)
     {
     }
 

@@ -5,35 +5,36 @@
 #include <optional>
 
 #include "common/function_ref.hpp"
+#include "layer/solver/refinement/request.hpp"
 #include "layer/solver/refinement/residual.hpp"
-#include "layer/solver/refinement/stop_rule.hpp"
 
 namespace vok::solver {
 
-// Which earlier step each one is compared with. It has to gain a tenth on one of the two measures.
+// Which earlier step each one is compared with. It has to gain a tenth on one of the two measures. A tie ends the
+// refinement or goes on, as the callers of each exported step count on.
 enum class Against { previous_step, first_step };
 
-inline bool has_done_enough(const StopRule& rule, Against against, i64 step, const Fit& now, const Fit& earlier)
+inline bool has_done_enough(const RefinementRequest& request, Against against, i64 step, const Fit& now,
+                            const Fit& earlier)
 {
     constexpr double gain = 0.9;
-    if (std::isnan(now.error)) return true;
-    if (against == Against::previous_step)
-        return now.error <= rule.tolerance ||
-               (step > 0 && now.error >= gain * earlier.error && now.residual >= gain * earlier.residual);
-    return now.error < rule.tolerance ||
-           (step > 0 && now.error > gain * earlier.error && now.residual > gain * earlier.residual);
+    const auto reaches = [&](double value, double limit) {
+        return value > limit || (value == limit && against == Against::previous_step);
+    };
+    return std::isnan(now.error) || reaches(request.tolerance, now.error) ||
+           (step > 0 && reaches(now.error, gain * earlier.error) && reaches(now.residual, gain * earlier.residual));
 }
 
 template <class T, class I> class Refinement {
 public:
-    Refinement(const SystemMatrix<T, I>& a, i64 columns, const StopRule& rule, Against against)
+    Refinement(const SystemMatrix<T, I>& a, i64 columns, const RefinementRequest& request, Against against)
         : a_(a),
           columns_(columns),
-          rule_(rule),
+          request_(request),
           against_(against),
           residual_(a.order() * columns),
           correction_(a.order() * columns),
-          sums_(rule.extended ? a.order() : 0),
+          sums_(request.extended ? a.order() : 0),
           backward_error_(a, columns)
     {
     }
@@ -50,13 +51,13 @@ public:
     {
         Refined result;
         Fit earlier;
-        while (result.steps < rule_.most_steps) {
+        while (result.steps < request_.most_steps) {
             const i64 step = result.steps++;
             Fit now = fit(x, b);
             result.error = now.error;
             if (std::isnan(now.error)) now = give_up_spoilt_columns(x, b);
             result.corrected_since = false;
-            if (has_done_enough(rule_, against_, step, now, earlier)) break;
+            if (has_done_enough(request_, against_, step, now, earlier)) break;
             result.status = solve(residual_.data(), correction_.data());
             if (result.status != status::ok) break;
             for (size_t i = 0; holds_solution && i < correction_.size(); ++i) x[i] -= correction_[i];
@@ -86,7 +87,7 @@ private:
 
     SystemMatrix<T, I> a_;
     i64 columns_;
-    StopRule rule_;
+    RefinementRequest request_;
     Against against_;
     Array<T> residual_, correction_;
     Array<Wide<T>> sums_;

@@ -82,8 +82,8 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
     const SystemMatrix<T, I> matrix{problem.matrix_type, operation, n, block, ia, ja, a, base, !zero_based};
 
     *error = status_of([&] {
-        const StopRule rule = StopRule::of(iparm);
-        Refinement<T, I> refinement(matrix, columns, rule, Against::first_step);
+        const RefinementRequest request = RefinementRequest::of(iparm);
+        Refinement<T, I> refinement(matrix, columns, request, Against::first_step);
         const Refined refined = refinement.run(x, b, [&](T* r, T* c) {
             return factor_and_solve<T, I>(problem,
                                           {.number = mnum, .columns = columns, .b = r, .x = c, .operation = operation})
@@ -93,7 +93,7 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
             iparm[VOK_PDS_BACKWARD_ERROR] =
                 I(error_bits(refined.steps > 0 ? refined.error : refinement.fit(x, b).error));
         iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
-        if (msglvl == 1) refined.print(rule);
+        if (msglvl == 1) refined.print(request);
         return refined.status;
     });
 }

@@ -38,8 +38,9 @@ template <class T, class I> i32 HandleSteps<T, I>::refine(Problem<T, I>& problem
     if (!can_solve(problem, problem.slot_in_use + 1)) return status::bad_argument;
     return status_of([&] {
         auto& iparm = problem.iparm;
-        const StopRule rule = StopRule::of(iparm.data());
-        Refinement<T, I> refinement(matrix_of(problem), std::max<i64>(problem.nrhs, 0), rule, Against::previous_step);
+        const RefinementRequest request = RefinementRequest::of(iparm.data());
+        Refinement<T, I> refinement(matrix_of(problem), std::max<i64>(problem.nrhs, 0), request,
+                                    Against::previous_step);
 
         // The corrections are whole on rank 0, whatever the layout of the caller's vectors.
         iparm[VOK_PDS_LAYOUT] = 0;
@@ -53,7 +54,7 @@ template <class T, class I> i32 HandleSteps<T, I>::refine(Problem<T, I>& problem
         }
         iparm[VOK_PDS_STEPS_TAKEN] = I(refined.steps);
         if (problem.x_work) std::copy_n(problem.x_user, problem.symbolic.order() * problem.nrhs, problem.x_work);
-        if (problem.message_level > 0) refined.print(rule);
+        if (problem.message_level > 0) refined.print(request);
         return refined.status;
     });
 }

@@ -8,12 +8,12 @@
 
 namespace vok::solver {
 
-struct StopRule {
+struct RefinementRequest {
     i64 most_steps;
     bool extended;
     float tolerance;
 
-    template <class I> static StopRule of(const I* iparm)
+    template <class I> static RefinementRequest of(const I* iparm)
     {
         const i64 steps = iparm[VOK_PDS_MOST_STEPS], digits = iparm[VOK_PDS_TOLERANCE];
         return {steps < 0 ? -std::max(steps, -INT64_MAX) : steps, steps < 0,
@@ -27,11 +27,11 @@ struct Refined {
     double error = 0;         // at the last step
     bool corrected_since = true;
 
-    void print(const StopRule& rule) const
+    void print(const RefinementRequest& request) const
     {
         if (steps < 1) return;
         std::printf("Number of iterative refinement steps performed        %d\n", int(steps));
-        std::printf("Tolerance level in the iterative refinement process   %e\n", double(rule.tolerance));
+        std::printf("Tolerance level in the iterative refinement process   %e\n", double(request.tolerance));
         std::printf("Backward error after the iterative refinement process %e\n", double(float(error)));
     }
 };

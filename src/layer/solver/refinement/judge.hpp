@@ -1,0 +1,124 @@
+// How well x solves op(A) x = b, and what is good enough.
+//
+// Rounding leaves each row a misfit of a few epsilons of its terms. But beside a huge x, any residual is a small
+// misfit. So x must also leave little of b: what it leaves makes it good, fair or bad. One that fits, and yet leaves
+// more than is fair, may have done so by its own rounding errors.
+#pragma once
+
+#include "layer/solver/refinement/measured_system.hpp"
+
+namespace vok::solver {
+
+enum class Grade { good, fair, bad };
+
+struct Measures {
+    double error = 0;   // the largest |r| / (|op(A)| |x| + |b|) of all rows, as the caller is told
+    double misfit = 0;  // the same, where a row whose terms are noise counts with the size of that
+    // The largest |r| beside the largest |b|, as they come and in units of the rows. As they come, forces hide a gap in
+    // metres; in units, a stiff row hides a whole current.
+    double left = 0, left_in_units = 0;
+    double given = 0;  // the largest |b| / (|op(A)| |x| + |b|) of all rows
+};
+
+template <class T> class Judge {
+    static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
+    static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
+
+    // Beside huge entries, rounding alone may leave so much of a small b as it comes.
+    static constexpr double most_left = 0.01;
+    // A flow that comes to rest in a closed box has a b of hardly more than rounding errors, which needn't sum up to 0.
+    static constexpr double usually_fair = 1e-4;
+    // A b that is smaller beside the terms could come from the rounding errors of A, and x with it.
+    static constexpr double least_given = 10 * epsilon;
+
+public:
+    // The caller's tolerance may allow more.
+    Judge(MeasuredSystem<T>& system, double tolerance)
+        : system_(system),
+          most_misfit_(std::max<double>(8 * epsilon, tolerance)),
+          good_(std::max<double>(std::sqrt(epsilon), tolerance)),
+          fair_(std::max(good_, usually_fair))
+    {
+    }
+
+    double most_misfit() const { return most_misfit_; }
+
+    // Of plain refinement, which knows no units.
+    bool accepts(const Fit& fit) const { return fit.error <= most_misfit_ && fit.residual <= fair_ * fit.right_side; }
+
+    Grade grade(const Measures& m) const
+    {
+        const double worst = worse(m.misfit, m.left_in_units);
+        if (!(worst <= fair_ && m.left <= most_left)) return Grade::bad;
+        return worst <= good_ ? Grade::good : Grade::fair;
+    }
+
+    // Nothing but rounding errors are left.
+    bool fits(const Measures& m) const { return m.misfit <= most_misfit_ && m.left <= most_left; }
+    bool is_exact(const Measures& m) const { return fits(m) && grade(m) == Grade::good; }
+
+    // Of an x that no further correction makes better.
+    bool accepts_final(const Measures& m) const
+    {
+        return grade(m) != Grade::bad || (m.misfit <= most_misfit_ && m.given > least_given);
+    }
+
+    // Whether b contradicts a singular matrix, as its factor tells. That may have taken noise for a pivot: no b does
+    // that has a solution.
+    bool is_contradicted(const PivotingFactor<T>& factor, const T* b, std::initializer_list<Measures> solutions) const
+    {
+        const auto solves = [&](const Measures& m) { return grade(m) == Grade::good && m.left <= good_; };
+        return !factor.is_regular() && std::ranges::none_of(solutions, solves) && factor.contradiction(b) > fair_;
+    }
+
+    // Needed before the first measure(): the unit of a row is the sum of its moduli.
+    void measure_rows()
+    {
+        const i64 n = system_.n;
+        const Array<T> ones(n, T(1)), zeros(n, T(0));
+        Array<T> unused(n);
+        unit_.resize(n);
+        system_.measure(1, ones.data(), zeros.data(), unused.data(), unit_.data(), false);
+        for (Real<T>& unit : unit_) unit = std::max(unit, underflow);
+    }
+
+    // Also gives the residual r, and the size of each row's terms, |op(A)| |x| + |b|, but no less than noise.
+    Measures measure(const T* x, const T* b, T* r, Real<T>* size) const
+    {
+        system_.measure(1, x, b, r, size, true);
+        Measures m;
+        double largest = 0, rest = 0, given = 0, rest_in_units = 0, given_in_units = 0;
+        for (i64 i = 0; i < system_.n; ++i) {
+            const double unit = unit_[i], own_given = std::abs(b[i]);
+            // Where a solution underflows, that may be what it leaves.
+            if (std::abs(r[i]) <= underflow * std::max(unit, 1.)) r[i] = 0;
+            const double own_rest = std::abs(r[i]);
+            size[i] += Real<T>(own_given);
+            if (size[i] > 0) {
+                m.error = worse(m.error, own_rest / size[i]);
+                m.given = std::max(m.given, own_given / size[i]);
+            }
+            largest = std::max(largest, size[i] / unit);
+            rest = worse(rest, own_rest);
+            given = std::max(given, own_given);
+            rest_in_units = worse(rest_in_units, own_rest / unit);
+            given_in_units = std::max(given_in_units, own_given / unit);
+        }
+        m.left = rest / given;
+        m.left_in_units = rest_in_units / given_in_units;
+        // Where x is 0 but for noise, so is the residual.
+        const double noise = std::sqrt(epsilon) * largest;
+        for (i64 i = 0; i < system_.n; ++i) {
+            size[i] = std::max({size[i], Real<T>(noise * unit_[i]), underflow});
+            m.misfit = worse<double>(m.misfit, std::abs(r[i]) / size[i]);
+        }
+        return m;
+    }
+
+private:
+    MeasuredSystem<T>& system_;
+    const double most_misfit_, good_, fair_;
+    Array<Real<T>> unit_;
+};
+
+}  // namespace vok::solver
