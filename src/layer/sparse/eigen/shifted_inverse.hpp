@@ -18,9 +18,6 @@
 
 namespace vok::sparse::eigen {
 
-constexpr double share_of_memory = 0.5;
-inline bool fits_memory(double numbers) { return numbers * sizeof(double) < share_of_memory * bytes_of_machine(); }
-
 // The `count` largest eigenvalues of a symmetric operator, by dense LAPACK.
 template <class T> Pairs<T> solve_densely(Operator<T>& op, i64 count)
 {

@@ -27,6 +27,8 @@ constexpr double accurate_share = 1e-4;
 constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
 // Each as one triangle, whose entries have a number and a place: of C^T C, of the shifted sum and of the solver.
 constexpr double copies_of_squares = 3;
+// While a factor is made, other things need half as much again.
+constexpr double room_for_factor = 1.5;
 // What is added to the squares leaves them definite. The smallest values are always found in double precision.
 constexpr double shift_of_squares = 1e-12;
 
@@ -61,20 +63,19 @@ public:
             left_ = std::move(found.left.vectors);
             return sorted(outcome);
         }
-        if (copies_of_squares * c_.pairs > numbers_that_fit()) return {};
+        if (!fits(copies_of_squares * c_.pairs)) return {};
         const Triangle<T> squares = c_.squares();
         const auto matrix = matrix_of(squares);
         ShiftedFactor<T> factor(*matrix, nullptr, 1);
         if (finds_by_products(factor.operations())) return sorted(VOK_EV_CONVERGED);
         if (restarts_for(factor.operations(), request_.basis_size(matrix_.cols)) > double(request_.limit)) return {};
-        if (factor.numbers() < numbers_that_fit() && factor.factor(-T(shift_of_squares)) && finds_by_squares(factor))
+        if (fits(factor.numbers()) && factor.factor(-T(shift_of_squares)) && finds_by_squares(factor))
             return sorted(VOK_EV_CONVERGED);
         return solve_by_r();
     }
 
 private:
-    // A third of the machine's memory: while a factor is made, other things need room as well.
-    static double numbers_that_fit() { return bytes_of_machine() / 3 / sizeof(T); }
+    static bool fits(double numbers) { return fits_memory(room_for_factor * numbers); }
 
     // Those that take as long as a factorization. Most of their time goes into keeping a basis of so many columns
     // orthogonal.
@@ -115,7 +116,7 @@ private:
     Pairs<T> solve_by_r()
     {
         InverseOfR<T> inverse(c_);
-        if (inverse.numbers() > numbers_that_fit()) return {};
+        if (!fits(inverse.numbers())) return {};
         inverse.factorize();
         Remainder<T, InverseOfR<T>> found(inverse, 1.5);
         const i64 outcome = search(found, request_);
