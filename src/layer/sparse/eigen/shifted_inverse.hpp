@@ -7,6 +7,16 @@
 // place behind these. There A - s B isn't definite, and its pivots tell whether any values are missing among those
 // below.
 //
+// An example: wanted are the lowest four of 1e-12, 0.001, 1, 1.001, 1.002 and so on, a thousand values. For each shift,
+// this is how many of the four lie below it, stand out clearly in the inverse, and are good up to the first that isn't:
+//
+//     shift   below   clear   good
+//     0         0       1       1     The inverse has 1e12, and its rounding errors spoil the others: 1000, 1 and 1.
+//    -0.001     0       4       2     Below all values, 0.001 is fine. But 1 and 1.001 look alike from here.
+//     0.999     2       4       4     Behind the two good ones, they don't.
+//
+// The second shift needn't lie behind the good value: the other three spread much wider than their distance from it.
+//
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
 
@@ -113,19 +123,18 @@ private:
         return 0;
     }
 
-    // Whether the next shift should lie behind the good pairs, the last ones of which come from this shift. The first
-    // of these lies at `nearest` from it.
-    bool pays_between(i64 good, bool gained, bool converged, T nearest) const
+    // Whether the next shift should lie between the good pairs and the first other one. The last shift has a value at
+    // the distance `nearest`, and may have gained good pairs.
+    bool pays_between(i64 first, bool gained, bool converged, T nearest) const
     {
         // Rounding may let a singular matrix be factored. Then copies of the zero may be missing.
         if (nearest < most_errors_of_zero * epsilon<T>) return false;
-        // A crowd needs it only where the good ones lie further off than the crowd is wide. Below all values, a
-        // definite matrix is factored and solved in half the time.
-        const T first = value(good);
-        if (!converged) return first - value(0) > value(count_ - 1) - first;
+        // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
+        // spread wider than their distance from the lowest value.
+        if (!converged) return value(first) - value(0) > value(count_ - 1) - value(first);
         // Next to a shift, at less than its own size, a value is as accurate as it gets. If its pair isn't good there,
         // it suffers from those of other shifts, whose rounding errors differ. Then all should come from one.
-        return gained || nearest > std::abs(first);
+        return gained || nearest > std::abs(value(first));
     }
 
     // Leaves the pairs in pairs_, the lowest first, and returns the outcome.
