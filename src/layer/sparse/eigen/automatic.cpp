@@ -8,8 +8,11 @@ namespace vok::sparse::eigen {
 
 namespace {
 
-// So many mostly suffice for the largest values, as those of a 3-D grid, and fewer hardly ever do for others.
-constexpr double least_restarts = 50;
+// So many mostly suffice for the largest values, as those of a 3-D grid.
+constexpr double restarts_for_largest = 50;
+// Fewer hardly ever suffice for the lowest ones. With a higher limit, rings of spins get an inverse that takes ten
+// times as long.
+constexpr double least_for_lowest = 20;
 // Its operations run so many times faster than those of products with a long basis. Singular values have an estimate of
 // their own (operations_per_number): with one for both, some nets take 5 to 10 times as long.
 constexpr double speed_of_factor = 5;
@@ -45,6 +48,7 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
     const bool densely = columns > large_basis * n && fits_memory(dense_matrices * n * n);
     // Products need the inverse of B, which has a factor of its own unless it is diagonal.
     const bool has_products = !op.b || i64(op.b->triangle().ja.size()) == op.order();
+    const double least_restarts = request.largest ? restarts_for_largest : least_for_lowest;
     Pairs<T> pairs;
     const auto products_suffice = [&](double restarts) {
         if (densely || !has_products || restarts < least_restarts) return false;

@@ -14,8 +14,13 @@ namespace vok::sparse::eigen {
 
 template <class T> constexpr T epsilon = std::numeric_limits<T>::epsilon();
 
-// The memory that it has.
-inline double bytes_of_machine() { return double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE)); }
+constexpr double share_of_memory = 0.5;
+// Whether so many take less than this share of the machine's memory.
+inline bool fits_memory(double numbers)
+{
+    const double bytes = double(sysconf(_SC_PHYS_PAGES)) * double(sysconf(_SC_PAGESIZE));
+    return numbers * sizeof(double) < share_of_memory * bytes;
+}
 
 enum class Kind { matrix, pencil, left_gram, right_gram, inverse };
 

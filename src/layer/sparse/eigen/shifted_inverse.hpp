@@ -7,6 +7,16 @@
 // place behind these. There A - s B isn't definite, and its pivots tell whether any values are missing among those
 // below.
 //
+// An example: wanted are the lowest four of 1e-12, 0.001, 1, 1.001, 1.002 and so on, a thousand values. For each shift,
+// this is how many of the four lie below it, stand out clearly in the inverse, and are good up to the first that isn't:
+//
+//     shift   below   clear   good
+//     0         0       1       1     The inverse has 1e12, and its rounding errors spoil the others: 1000, 1 and 1.
+//    -0.001     0       4       2     Below all values, 0.001 is fine. But 1 and 1.001 look alike from here.
+//     0.999     2       4       4     Behind the two good ones, they don't.
+//
+// The second shift needn't lie behind the good value: the other three spread much wider than their distance from it.
+//
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
 
@@ -17,9 +27,6 @@
 #include "layer/sparse/eigen/shift_between.hpp"
 
 namespace vok::sparse::eigen {
-
-constexpr double share_of_memory = 0.5;
-inline bool fits_memory(double numbers) { return numbers * sizeof(double) < share_of_memory * bytes_of_machine(); }
 
 // The `count` largest eigenvalues of a symmetric operator, by dense LAPACK.
 template <class T> Pairs<T> solve_densely(Operator<T>& op, i64 count)
@@ -116,19 +123,17 @@ private:
         return 0;
     }
 
-    // Whether the next shift should lie behind the good pairs, the last ones of which come from this shift. The first
-    // of these lies at `nearest` from it.
-    bool pays_between(i64 good, bool gained, bool converged, T nearest) const
+    // Whether the next shift should lie between the good pairs and the first other one. The last shift has a value at
+    // the distance `nearest`.
+    bool pays_between(i64 first, bool converged, T nearest) const
     {
         // Rounding may let a singular matrix be factored. Then copies of the zero may be missing.
         if (nearest < most_errors_of_zero * epsilon<T>) return false;
-        // A crowd needs it only where the good ones lie further off than the crowd is wide. Below all values, a
-        // definite matrix is factored and solved in half the time.
-        const T first = value(good);
-        if (!converged) return first - value(0) > value(count_ - 1) - first;
-        // Next to a shift, at less than its own size, a value is as accurate as it gets. If its pair isn't good there,
-        // it suffers from those of other shifts, whose rounding errors differ. Then all should come from one.
-        return gained || nearest > std::abs(first);
+        // Where all have converged, rounding errors spoil the others, and only a shift next to them helps.
+        if (converged) return true;
+        // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
+        // spread wider than their distance from the lowest value.
+        return value(first) - value(0) > value(count_ - 1) - value(first);
     }
 
     // Leaves the pairs in pairs_, the lowest first, and returns the outcome.
@@ -152,7 +157,7 @@ private:
             most_good = std::max(good, most_good);
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
-            const bool between = pays_between(first, good != below, converged, 1 / largest);
+            const bool between = pays_between(first, converged, 1 / largest);
             below = move_shift(between ? first : 0, T(next_distance) / last);
         }
     }

@@ -1,5 +1,5 @@
-// Singular values, by the automatic method. C is A or A^T, whichever has no fewer rows than columns. Each of its empty
-// columns is known to give a zero, and left out.
+// Singular values, by the automatic method. C is A or A^T, whichever has no fewer rows than columns, without its empty
+// columns: each of these is known to give a zero.
 //
 // The largest come from Krylov-Schur on C^T C, which takes out the vectors found so far on both sides and goes on for
 // values that those drown in their rounding errors. The smallest come in the same way from inv(R), for the sparse QR
@@ -27,6 +27,8 @@ constexpr double accurate_share = 1e-4;
 constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
 // Each as one triangle, whose entries have a number and a place: of C^T C, of the shifted sum and of the solver.
 constexpr double copies_of_squares = 3;
+// While a factor is made, other things need half as much again.
+constexpr double room_for_factor = 1.5;
 // What is added to the squares leaves them definite. The smallest values are always found in double precision.
 constexpr double shift_of_squares = 1e-12;
 
@@ -37,44 +39,43 @@ constexpr i64 restarts_of_inverse = 40;
 
 template <class T> class SingularSearch {
 public:
-    SingularSearch(const Matrix<T>& a, Kind side, const Request& request)
-        : request_(request),
-          c_(a, side),
-          matrix_(*c_.matrix),
-          zeros_(request.largest ? std::max<i64>(request.count - matrix_.cols, 0)
-                                 : std::min(request.count, i64(c_.empty.size()))),
-          all_(without_tests(request, zeros_)),
-          wants_left_(request.vectors && (side == Kind::left_gram) != c_.transposed),
+    // Finds right vectors or left ones, and with these so many null vectors of C^T.
+    SingularSearch(const Tall<T>& c, const Request& request, bool wants_left, i64 null_vectors)
+        : c_(c),
+          matrix_(*c.matrix),
+          request_(without_tests(request)),
+          wants_left_(wants_left),
+          null_vectors_(null_vectors),
           right_{matrix_.cols}
     {
         matrix_.prepare(true);
     }
 
-    // None if that takes a factorization that is too large, or longer than the caller's limit.
+    // The values are the lengths |C v|. Null vectors come first, and have none. There are no vectors at all if they
+    // take a factorization that is too large, or longer than the caller's limit.
     Pairs<T> solve()
     {
         if (request_.largest) {
             Remainder<T, const Matrix<T>> found(matrix_, 0.5);
-            const i64 outcome = search(found, all_);
+            const i64 outcome = search(found, request_);
             Array<T> u(size_t(matrix_.rows), T(0));
-            for (i64 i = 0; i < zeros_; ++i) found.left.add(u.data(), random_);
-            return report(found.left.vectors, outcome);
+            for (i64 i = 0; i < null_vectors_; ++i) found.left.add(u.data(), random_);
+            left_ = std::move(found.left.vectors);
+            return sorted(outcome);
         }
-        if (all_.count == 0 && !wants_left_) return report(left_, VOK_EV_CONVERGED);
-        if (copies_of_squares * c_.pairs > numbers_that_fit()) return {};
+        if (!fits(copies_of_squares * c_.pairs)) return {};
         const Triangle<T> squares = c_.squares();
         const auto matrix = matrix_of(squares);
         ShiftedFactor<T> factor(*matrix, nullptr, 1);
-        if (finds_by_products(factor.operations())) return report(left_, VOK_EV_CONVERGED);
-        if (restarts_for(factor.operations(), all_.basis_size(matrix_.cols)) > double(all_.limit)) return {};
-        if (factor.numbers() < numbers_that_fit() && factor.factor(-T(shift_of_squares)) && finds_by_squares(factor))
-            return report(left_, VOK_EV_CONVERGED);
+        if (finds_by_products(factor.operations())) return sorted(VOK_EV_CONVERGED);
+        if (restarts_for(factor.operations(), request_.basis_size(matrix_.cols)) > double(request_.limit)) return {};
+        if (fits(factor.numbers()) && factor.factor(-T(shift_of_squares)) && finds_by_squares(factor))
+            return sorted(VOK_EV_CONVERGED);
         return solve_by_r();
     }
 
 private:
-    // A third of the machine's memory: while a factor is made, other things need room as well.
-    static double numbers_that_fit() { return bytes_of_machine() / 3 / sizeof(T); }
+    static bool fits(double numbers) { return fits_memory(room_for_factor * numbers); }
 
     // Those that take as long as a factorization. Most of their time goes into keeping a basis of so many columns
     // orthogonal.
@@ -83,9 +84,8 @@ private:
         return operations / (operations_per_number * double(matrix_.cols) * double(columns) * double(columns));
     }
 
-    static Request without_tests(Request request, i64 zeros)
+    static Request without_tests(Request request)
     {
-        request.count -= zeros;
         request.vectors = true;
         request.absolute = request.true_residuals = false;
         return request;
@@ -116,10 +116,10 @@ private:
     Pairs<T> solve_by_r()
     {
         InverseOfR<T> inverse(c_);
-        if (inverse.numbers() > numbers_that_fit()) return {};
+        if (!fits(inverse.numbers())) return {};
         inverse.factorize();
         Remainder<T, InverseOfR<T>> found(inverse, 1.5);
-        const i64 outcome = search(found, all_);
+        const i64 outcome = search(found, request_);
         if (wants_left_) {
             for (Subspace<T>* vectors : {&right_, &found.left})
                 reverse_columns(vectors->vectors.data(), vectors->n, vectors->size());
@@ -131,17 +131,17 @@ private:
                 return true;
             });
         }
-        return report(left_, outcome);
+        return sorted(outcome);
     }
 
     // False if that takes longer than so many operations.
     bool finds_by_products(double operations)
     {
         Operator<T> products(Kind::right_gram, matrix_);
-        Request request = all_;
+        Request request = request_;
         for (;; request.count = std::min(2 * request.count, matrix_.cols)) {
             const i64 columns = request.basis_size(matrix_.cols);
-            request.limit = i64(std::min(restarts_for(operations, columns), double(all_.limit)));
+            request.limit = i64(std::min(restarts_for(operations, columns), double(request_.limit)));
             if (request.limit < 1) return false;
             Pairs<T> pairs;
             if (request.count > 0) pairs = solve_by_krylov(products, request);
@@ -154,7 +154,7 @@ private:
 
     bool finds_by_squares(ShiftedFactor<T>& factor)
     {
-        Request request = all_;
+        Request request = request_;
         request.limit = std::min(request.limit, restarts_of_inverse);
         InverseOfL<T> inverse(factor, matrix_.cols);
         Remainder<T, InverseOfL<T>> found(inverse, 2);
@@ -195,17 +195,18 @@ private:
         vectors = std::move(turned);
         // If all wanted ones are zeros, any of them will do.
         return values.back() > T(least_distinct_value) || values.front() > T(least_clear_value) ||
-               values[size_t(k - all_.count)] <= zero || k == n;
+               values[size_t(k - request_.count)] <= zero || k == n;
     }
 
     // Left vectors for the right ones, that of the largest value first: image(i, u), but for a zero a random one. Below
-    // the least value, take_range(u) leaves of them what no other vector has an image for. False if it fails.
+    // the least value, take_range(u) leaves of them what no other vector has an image for. Null vectors are found like
+    // those of zeros. False if it fails.
     template <class Image, class TakeRange> bool find_left(T least, const Image& image, const TakeRange& take_range)
     {
         Subspace<T> found{matrix_.rows};
         Array<T> u(static_cast<size_t>(matrix_.rows));
-        for (i64 i = 0; i < right_.size() + zeros_; ++i) {
-            const T value = length_of_image(i);
+        for (i64 i = 0; i < right_.size() + null_vectors_; ++i) {
+            const T value = i < right_.size() ? length_of_image(i) : 0;
             // Such a left vector of [C; d I] is mostly in the rows of d.
             if (value < InverseOfR<T>::d / 2)
                 random_.fill(u.data(), matrix_.rows);
@@ -272,71 +273,81 @@ private:
 
     void multiply(const T* x, T* y) const { matrix_.multiply(VOK_SPARSE_NON_TRANSPOSE, x, y); }
 
-    // Empty columns come after the right vectors found.
     T length_of_image(i64 vector) const
     {
-        if (vector >= right_.size()) return 0;
         Array<T> image(static_cast<size_t>(matrix_.rows));
         multiply(right_.vectors.data() + vector * matrix_.cols, image.data());
         return length_of(image.data(), matrix_.rows);
     }
 
-    // Sorts the pairs by the lengths of the images.
-    Pairs<T> report(const Array<T>& left, i64 outcome)
+    // The wanted pairs in ascending order, behind the null vectors.
+    Pairs<T> sorted(i64 outcome) const
     {
-        const i64 k = request_.count, n = wants_left_ ? matrix_.rows : matrix_.cols;
-        Array<std::pair<T, i64>> order(size_t(right_.size() + zeros_));
+        Array<std::pair<T, i64>> order(size_t(right_.size()));
         for (size_t i = 0; i < order.size(); ++i) order[i] = {length_of_image(i64(i)), i64(i)};
         std::ranges::sort(order);
-        if (request_.largest) std::ranges::reverse(order);
-        order.resize(size_t(k));
+        order.resize(size_t(request_.count));
+        const Array<T>& vectors = wants_left_ ? left_ : right_.vectors;
+        const i64 n = wants_left_ ? matrix_.rows : matrix_.cols;
         Pairs<T> pairs;
         pairs.outcome = outcome;
-        pairs.vectors.resize(size_t(k * n), T(0));
-        for (i64 i = 0; i < k; ++i) {
-            const auto [value, place] = order[size_t(i)];
-            // To the residuals, those that are nothing but rounding are zeros.
-            pairs.values.push_back(value > epsilon<T> ? value * value : 0);
-            if (wants_left_ || place < right_.size())
-                std::copy_n((wants_left_ ? left : right_.vectors).data() + place * n, n, pairs.vectors.data() + i * n);
+        pairs.vectors.assign(vectors.begin() + right_.size() * n, vectors.end());
+        for (const auto& [value, i] : order) {
+            pairs.values.push_back(value);
+            pairs.vectors.insert(pairs.vectors.end(), vectors.begin() + i * n, vectors.begin() + (i + 1) * n);
         }
-        Operator<T> op(wants_left_ ? Kind::left_gram : Kind::right_gram, matrix_);
-        report_like_krylov(op, request_, pairs);
-        if (request_.largest) std::ranges::reverse(order);
-        if (!wants_left_) add_empty_columns(pairs.vectors, order);
-        for (i64 i = 0; i < k; ++i) {
-            pairs.values[size_t(i)] = order[size_t(i)].first / c_.scale;
-            if (request_.absolute) pairs.residuals[size_t(i)] = pairs.residuals[size_t(i)] / c_.scale / c_.scale;
-        }
-        pairs.norm = std::max(T(c_.norm), pairs.values.back());
         return pairs;
-    }
-
-    void add_empty_columns(Array<T>& vectors, const Array<std::pair<T, i64>>& order) const
-    {
-        const size_t kept = c_.columns.size(), n = kept + c_.empty.size();
-        Array<T> whole(n * order.size(), T(0));
-        for (size_t i = 0; i < order.size(); ++i) {
-            for (size_t j = 0; j < kept; ++j) whole[i * n + size_t(c_.columns[j])] = vectors[i * kept + j];
-            const i64 zero = order[i].second - right_.size();
-            if (zero >= 0) whole[i * n + size_t(c_.empty[size_t(zero)])] = 1;
-        }
-        vectors = std::move(whole);
     }
 
     // A singular value that is nothing but rounding errors.
     static constexpr T zero = 10 * epsilon<T>;
 
-    const Request& request_;
-    const Tall<T> c_;
+    const Tall<T>& c_;
     const Matrix<T>& matrix_;
-    const i64 zeros_;    // wanted ones that belong to empty columns
-    const Request all_;  // the others
+    const Request request_;
     const bool wants_left_;
+    const i64 null_vectors_;
     Random random_ = Random::normal();
     Subspace<T> right_;
     Array<T> left_;
 };
+
+// For the lengths |C v| as values. Residuals are those of their squares.
+template <class T> void add_residuals(Pairs<T>& pairs, const Tall<T>& c, bool left, const Request& request)
+{
+    const Array<T> lengths = pairs.values;
+    // To the residuals, those that are nothing but rounding are zeros.
+    for (T& value : pairs.values) value = value > epsilon<T> ? value * value : 0;
+    if (request.largest) pairs.reverse();
+    Operator<T> op(left ? Kind::left_gram : Kind::right_gram, *c.matrix);
+    report_like_krylov(op, request, pairs);
+    pairs.values = lengths;
+}
+
+// Adds the zeros of empty columns to what the search finds. None if it gives up.
+template <class T> Pairs<T> pairs_by_search(const Matrix<T>& a, Kind side, const Request& request)
+{
+    const Tall<T> c(a, side);
+    const bool wants_left = request.vectors && (side == Kind::left_gram) != c.transposed;
+    const i64 zeros = request.largest ? std::max<i64>(request.count - c.matrix->cols, 0)
+                                      : std::min(request.count, i64(c.empty.size()));
+    Request others = request;
+    others.count -= zeros;
+    Pairs<T> pairs;
+    if (wants_left || others.count > 0) {
+        pairs = SingularSearch<T>(c, others, wants_left, wants_left ? zeros : 0).solve();
+        if (pairs.vectors.empty()) return pairs;
+    }
+    pairs.values.insert(pairs.values.begin(), size_t(zeros), T(0));
+    if (!wants_left) pairs.vectors.insert(pairs.vectors.begin(), size_t(zeros * c.matrix->cols), T(0));
+    add_residuals(pairs, c, wants_left, request);
+    if (!wants_left) pairs.vectors = c.with_empty_columns(pairs.vectors, zeros);
+    for (T& value : pairs.values) value /= c.scale;
+    for (T& residual : pairs.residuals)
+        if (request.absolute) residual = residual / c.scale / c.scale;
+    pairs.norm = std::max(T(c.norm), pairs.values.back());
+    return pairs;
+}
 
 }  // namespace
 
@@ -345,7 +356,7 @@ template <class T> Pairs<T> singular_pairs(const Matrix<T>& a, Kind side, const 
     if (request.automatic && request.by_krylov) {
         Pairs<T> pairs;
         try {
-            pairs = SingularSearch<T>(a, side, request).solve();
+            pairs = pairs_by_search(a, side, request);
         } catch (const NoMemory&) {
             // Products need less.
         }

@@ -98,6 +98,17 @@ template <class T> struct Tall {
         return squares;
     }
 
+    // Right vectors of C with its empty columns. Instead of the first ones, these have so many of their own.
+    Array<T> with_empty_columns(const Array<T>& vectors, i64 own) const
+    {
+        const size_t kept = columns.size(), n = kept + empty.size(), count = vectors.size() / kept;
+        Array<T> whole(n * count, T(0));
+        for (size_t i = 0; i < count; ++i)
+            for (size_t j = 0; j < kept; ++j) whole[i * n + size_t(columns[j])] = vectors[i * kept + j];
+        for (size_t i = 0; i < size_t(own); ++i) whole[i * n + size_t(empty[i])] = 1;
+        return whole;
+    }
+
 private:
     // Numbers the others anew. One stays if all are empty.
     void drop_empty_columns(Array<i64>& of_entries, i64 count)
