@@ -42,28 +42,29 @@
  *
  * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with
  * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Refinement goes on until x fits to rounding and
- * leaves little of b: until each |r|, with r = A x - b, is at most 8 epsilons of |A| |x| + |b|, and none more than 1e-4
- * of the largest |b|. Where that can't be had, x is still good if
+ * leaves little of b: until each |r|, with r = A x - b, is at most 1e-14 of |A| |x| + |b| (1e-6 in single precision),
+ * and none more than 1e-4 of the largest |b| (3.4e-4). Where that can't be had, x is still good if
  *
- *   it leaves little of b: each |r| is at most 1e-4 of |A| |x| + |b| (3.4e-4 in single precision), and the largest |r|
- *   at most as much of the largest |b| in units of the rows, the sums of their moduli, and a hundredth of it as it comes;
- *   or
- *   x is so large that its own rounding errors leave more, while each |r| is at most 8 epsilons of |A| |x| + |b|. It
- *   must leave at most a hundredth of b as it comes, or corrections with pivots from anywhere must have died out.
+ *   it leaves little of b: each |r| is at most 1e-4 of |A| |x| + |b| (3.4e-4), and the largest |r| at most as much of
+ *   the largest |b| in units of the rows, the sums of their moduli, and a hundredth of it as it comes; or
  *
- * If VOK_PDS_TOLERANCE asks for less than these numbers, that is enough. Solutions that are in doubt after plain
- * refinement, mostly since pivots were replaced, are corrected by a second factor. It is in double precision, takes its
- * pivots from anywhere, and is only made if that takes a moment, or some seconds where nothing else helps. Other solves
- * use it again until the values change. It may need more memory than the first.
+ *   x is so large that its own rounding errors leave more: corrections with exact residuals have shrunk to a thousandth
+ *   of it, each |r| is at most 1.5e-8 of |A| |x| + |b| (3.4e-4), and some |b| is more than 10 epsilons of that.
+ *
+ * The first number is that of VOK_PDS_TOLERANCE; if that is larger than 1.5e-8 or 1e-4, it takes their place, too.
+ * Solutions that are in doubt after plain refinement, mostly since pivots were replaced, are corrected by a second
+ * factor. It is in double precision, takes its pivots from anywhere, and is only made if that takes a moment, or some
+ * seconds where nothing else helps. Other solves use it again until the values change. It may need more memory than the
+ * first.
  *
  * So equations may follow from each other, and contradict each other by as little, but not by more. In a closed flow
  * that comes to rest, the b of the pressure fades until it is nothing but rounding errors: take off its mean, or it
  * contradicts the equations. VOK_PDS_BACKWARD_ERROR always counts all rows: it may be large for a good solution that is
  * almost 0 somewhere.
  *
- * With that error, x (or b, if the solution goes there) holds the best solution found, or that of the first factor if b
- * contradicts a singular matrix. The out entries are written, and the factor stays. A column of b that isn't finite is
- * not judged.
+ * With that error, x (or b, if the solution goes there) holds a solution that isn't good enough, or that of the first
+ * factor if b contradicts a singular matrix. The out entries are written, and the factor stays. A column of b that
+ * isn't finite is not judged.
  *
  * If pivots were replaced then, the matrix may be singular: a boundary condition is missing, a pressure or a voltage
  * is only known up to a constant, or one equation follows from the others and b contradicts that. A large regular
@@ -73,7 +74,7 @@
  * VOK_PDS_BACKWARD_ERROR.
  *
  * Rounding can hide a singular matrix, mostly a large one or one in single precision: then a system without a solution
- * gets a huge x without an error. So may a large one beside an equation of its own whose b is far larger.
+ * gets a huge x without an error. So may any, if it stands beside an equation that has nothing to do with it.
  *
  * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a
  * row, 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and

@@ -41,6 +41,14 @@ SparseMatrix of_type(int type, SparseMatrix a)
     return a;
 }
 
+void tie(SparseMatrix& a, i64 i, i64 j, double value)
+{
+    a.rows[i][j] -= value;
+    a.rows[j][i] -= value;
+    a.rows[i][i] += value;
+    a.rows[j][j] += value;
+}
+
 TEST(JudgedSolve, AFlowInCirclesKeepsItsDiagonal)
 {
     for (const bool single : {false, true})
@@ -176,6 +184,22 @@ TEST(JudgedSolve, ASystemWithoutASolutionIsAnError)
                 }
             }
     EXPECT_GT(noticed, 50);
+}
+
+// Nothing holds the block. With no pivot replaced, its solution leaves no more of the force than rounding may.
+TEST(JudgedSolve, ABlockWithoutSupportsIsAnError)
+{
+    constexpr i64 side = 14;
+    SparseMatrix a{VOK_PDS_REAL_INDEFINITE, decltype(a.rows)(side * side * side)};
+    for (i64 i = 0; i < a.n(); ++i)
+        for (const i64 step : {i64(1), side, side * side})
+            if (i / step % side > 0) tie(a, i, i - step, 1);
+    Numbers force(a.n());
+    force[7] = 1;
+    SolverCaller solver;
+    solver.pass(a);
+    solver.pass(force);
+    EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR);
 }
 
 // A closed grid is judged as well beside islands, whose tiny pivots get replaced.
@@ -437,14 +461,6 @@ TEST(JudgedSolve, ARedundantEquationMayBeOffByRounding)
         EXPECT_EQ(solver.call(13), 0) << "seed " << seed;
         EXPECT_LT(largest_difference(a.times(solver.x), b), 1e-8) << "seed " << seed;
     }
-}
-
-void tie(SparseMatrix& a, i64 i, i64 j, double value)
-{
-    a.rows[i][j] -= value;
-    a.rows[j][i] -= value;
-    a.rows[i][i] += value;
-    a.rows[j][j] += value;
 }
 
 // The pressure in a closed box: what flows into its cells sums up to 0 but for rounding errors. b is what has changed

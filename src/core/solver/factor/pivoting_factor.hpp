@@ -27,7 +27,8 @@ struct PivotingLimits {
 //
 // Beside each value stands the size of the terms that it was summed up from. A difference of which only rounding errors
 // are left counts as 0. So a column that depends on those before it has no pivot, and is skipped: its unknown is 0, and
-// rows that are left over are ignored. An equation that follows from others does no harm, nor can x grow out of noise.
+// rows that are left over are ignored. An equation that follows from others does no harm, and x seldom grows out of
+// noise.
 template <class T> class PivotingFactor {
     using Value = std::conditional_t<is_complex<T>, std::complex<double>, double>;
 

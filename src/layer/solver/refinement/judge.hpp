@@ -1,8 +1,8 @@
 // How well x solves op(A) x = b, and what is good enough.
 //
 // Rounding leaves each row a misfit of a few epsilons of its terms. But beside a huge x, any residual is a small
-// misfit. So x must also leave little of b: what it leaves makes it good, fair or bad. One that fits, and yet leaves
-// more than is fair, may have done so by its own rounding errors.
+// misfit. So x must also leave little of b: what it leaves makes it good, fair or bad. A bad one is still good enough
+// if x is so large that its own rounding errors leave so much.
 #pragma once
 
 #include "layer/solver/refinement/measured_system.hpp"
@@ -57,14 +57,15 @@ public:
     bool fits(const Measures& m) const { return m.misfit <= most_misfit_ && m.left <= most_left; }
     bool is_exact(const Measures& m) const { return fits(m) && grade(m) == Grade::good; }
 
-    // Of an x that no further correction makes better.
-    bool accepts_final(const Measures& m) const
+    // Of an x whose corrections have died out. In rows with small terms, the rounding errors of others may be a larger
+    // misfit than usual.
+    bool is_good_enough(const Measures& m) const
     {
-        return grade(m) != Grade::bad || (m.misfit <= most_misfit_ && m.given > least_given);
+        return grade(m) != Grade::bad || (m.misfit <= good_ && m.given > least_given);
     }
 
-    // Whether b contradicts a singular matrix, as its factor tells. That may have taken noise for a pivot: no b does
-    // that has a solution.
+    // Whether b contradicts a singular matrix, as its factor tells. That may have taken a pivot for
+    // noise, or noise for a pivot: a solution that leaves next to nothing of b proves it wrong.
     bool is_contradicted(const PivotingFactor<T>& factor, const T* b, std::initializer_list<Measures> solutions) const
     {
         const auto solves = [&](const Measures& m) { return grade(m) == Grade::good && m.left <= good_; };

@@ -3,10 +3,9 @@
 // with pivots from anywhere if that is cheap, the factor at hand if it replaced no pivot, GMRES with it, and for those
 // that aren't good yet the dear factor with pivots from anywhere.
 //
-// A solution is final when nothing but rounding errors are left, or when the corrections by a factor with pivots from
-// anywhere have died out; the judge tells whether that will do. Others are kept where they are better than the last,
-// and fair ones will do in the end. If a solution stays bad, or b contradicts a singular matrix, the solve ends in
-// `singular`.
+// A solution is final once it is exact to rounding, or once the corrections by a factor have died out; the judge tells
+// whether that will do. Others are kept where they are better than the last, and fair ones will do in the end. If a
+// solution stays bad, or b contradicts a singular matrix, the solve ends in `singular`.
 #pragma once
 
 #include "layer/parallel/runner.hpp"
@@ -91,8 +90,8 @@ private:
         bool any = false;
         for (i64 c = 0; c < std::ssize(columns_); ++c) {
             Column& column = columns_[c];
-            const bool is_exact = column.is_done && column.error <= request_.tolerance;
-            column.goes_on = column.goes_on && std::isfinite(column.error) && !is_exact;
+            const bool is_finished = column.is_done && column.error <= request_.tolerance;
+            column.goes_on = column.goes_on && std::isfinite(column.error) && !is_finished;
             if (!column.goes_on) std::fill_n(residual_.begin() + c * n_, n_, T(0));
             any |= column.goes_on;
         }
@@ -169,15 +168,17 @@ private:
         column.is_done = column.status != status::ok;
         if (column.is_done) return;
 
-        // GMRES may stop far from the solution with nothing but rounding errors left, as its factor isn't that of A.
+        // Where corrections have died out, x is final if they came from a factor of A. Those by the first one must also
+        // have left nothing but rounding errors: with worse pivots, they may come to a halt far from the solution.
         const bool is_final =
-            (pivots_anywhere && has_settled) || judge_.is_exact(now) || (means != Means::gmres && judge_.fits(now));
+            judge_.is_exact(now) ||
+            (has_settled && (pivots_anywhere || (means == Means::factor_at_hand && judge_.fits(now))));
         const Grade grade = judge_.grade(now);
         if (grade > column.grade || (grade == column.grade && !is_final)) return;
         std::ranges::copy(trial.x, x);
         column.error = now.error;
         column.grade = grade;
-        column.is_done = is_final && judge_.accepts_final(now);
+        column.is_done = is_final && judge_.is_good_enough(now);
     }
 
     // Until x is exact, or a correction isn't half of the one before. If that is next to nothing beside x, then x has
