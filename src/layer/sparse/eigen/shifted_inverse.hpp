@@ -124,16 +124,17 @@ private:
     }
 
     // Whether the next shift should lie between the good pairs and the first other one. The last shift has a value at
-    // the distance `nearest`.
-    bool pays_between(i64 first, bool converged, T nearest) const
+    // the distance `nearest`, and may have gained good pairs.
+    bool pays_between(i64 first, bool gained, bool converged, T nearest) const
     {
         // Rounding may let a singular matrix be factored. Then copies of the zero may be missing.
         if (nearest < most_errors_of_zero * epsilon<T>) return false;
-        // Where all have converged, rounding errors spoil the others, and only a shift next to them helps.
-        if (converged) return true;
         // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
         // spread wider than their distance from the lowest value.
-        return value(first) - value(0) > value(count_ - 1) - value(first);
+        if (!converged) return value(first) - value(0) > value(count_ - 1) - value(first);
+        // Next to a shift, at less than its own size, a value is as accurate as it gets. If its pair isn't good there,
+        // it suffers from those of other shifts, whose rounding errors differ. Then all should come from one.
+        return gained || nearest > std::abs(value(first));
     }
 
     // Leaves the pairs in pairs_, the lowest first, and returns the outcome.
@@ -157,7 +158,7 @@ private:
             most_good = std::max(good, most_good);
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
-            const bool between = pays_between(first, converged, 1 / largest);
+            const bool between = pays_between(first, good != below, converged, 1 / largest);
             below = move_shift(between ? first : 0, T(next_distance) / last);
         }
     }
