@@ -15,7 +15,9 @@
 //    -0.001     0       4       2     Below all values, 0.001 is fine. But 1 and 1.001 look alike from here.
 //     0.999     2       4       4     Behind the two good ones, they don't.
 //
-// The second shift needn't lie behind the good value: the other three spread much wider than their distance from it.
+// The next shift depends on the first pair that isn't good: `first` is 1 after the first shift, and 2 after the second.
+// Both have gained good pairs, as more are good than lie below them. The second shift needn't lie behind the good
+// value: the other three spread much wider than their distance from it.
 //
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
@@ -132,8 +134,9 @@ private:
         // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
         // spread wider than their distance from the lowest value.
         if (!converged) return value(first) - value(0) > value(count_ - 1) - value(first);
-        // Next to a shift, at less than its own size, a value is as accurate as it gets. If its pair isn't good there,
-        // it suffers from those of other shifts, whose rounding errors differ. Then all should come from one.
+        // Where all have converged, rounding errors spoil the others. A shift that gained good pairs is worth another
+        // one between. But one that was already next to the value, at less than its size, has nothing more to give: the
+        // pair suffers from those of other shifts, whose rounding errors differ. Then all should come from one below.
         return gained || nearest > std::abs(value(first));
     }
 
