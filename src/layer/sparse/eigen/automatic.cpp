@@ -13,8 +13,8 @@ constexpr double restarts_for_largest = 50;
 // Fewer hardly ever suffice for the lowest ones. With a higher limit, rings of spins get an inverse that takes ten
 // times as long.
 constexpr double least_for_lowest = 20;
-// Its operations run so many times faster than those of products with a long basis. Singular values have an estimate of
-// their own (operations_per_number): with one for both, some nets take 5 to 10 times as long.
+// A factorization's operations run so many times faster than those of products with a long basis. Singular values have
+// an estimate of their own (operations_per_number): with one for both, some nets take 5 to 10 times as long.
 constexpr double speed_of_factor = 5;
 // A Krylov basis with this share of all columns takes longer than dense LAPACK, which needs so many dense matrices.
 constexpr double large_basis = 1. / 3, dense_matrices = 6;
@@ -69,8 +69,10 @@ template <class T> Pairs<T> solve_automatically(Operator<T>& op, const Request& 
     } else {
         try {
             ShiftedInverse<T> inverse(op, request);
-            const double work = inverse.factor().operations() / speed_of_factor;
-            if (products_suffice(work / (n * columns * columns))) return pairs;
+            // For each column of its basis, a restart multiplies with A and takes out what the others have of it.
+            const double restart = columns * (inverse.factor().entries() + n * columns);
+            const double restarts_worth_a_factor = inverse.factor().operations() / speed_of_factor / restart;
+            if (products_suffice(restarts_worth_a_factor)) return pairs;
             if (fits_memory(inverse.factor().numbers())) return inverse.solve(densely);
         } catch (const Failure&) {
             // Products may do without memory for the factor, and with an indefinite B. Whatever else has failed, such

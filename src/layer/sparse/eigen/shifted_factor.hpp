@@ -21,6 +21,8 @@ public:
     ShiftedFactor(const ShiftedFactor&) = delete;
     ~ShiftedFactor() override { run(release); }
 
+    // Of the triangle that is factored.
+    double entries() const { return double(matrix_.ja.size()); }
     // What the analysis knows of the factor.
     double operations() const { return symbolic().operations; }
     double numbers() const { return double(symbolic().l_ptr.back()); }

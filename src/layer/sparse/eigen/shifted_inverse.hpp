@@ -15,7 +15,9 @@
 //    -0.001     0       4       2     Below all values, 0.001 is fine. But 1 and 1.001 look alike from here.
 //     0.999     2       4       4     Behind the two good ones, they don't.
 //
-// The second shift needn't lie behind the good value: the other three spread much wider than their distance from it.
+// The next shift depends on the first pair that isn't good: `first` is 1 after the first shift, and 2 after the second.
+// Both have gained good pairs, as more are good than lie below them. The second shift needn't lie behind the good
+// value: the other three spread much wider than their distance from it.
 //
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
@@ -124,16 +126,18 @@ private:
     }
 
     // Whether the next shift should lie between the good pairs and the first other one. The last shift has a value at
-    // the distance `nearest`.
-    bool pays_between(i64 first, bool converged, T nearest) const
+    // the distance `nearest`, and may have gained good pairs.
+    bool pays_between(i64 first, bool gained, bool converged, T nearest) const
     {
         // Rounding may let a singular matrix be factored. Then copies of the zero may be missing.
         if (nearest < most_errors_of_zero * epsilon<T>) return false;
-        // Where all have converged, rounding errors spoil the others, and only a shift next to them helps.
-        if (converged) return true;
         // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
         // spread wider than their distance from the lowest value.
-        return value(first) - value(0) > value(count_ - 1) - value(first);
+        if (!converged) return value(first) - value(0) > value(count_ - 1) - value(first);
+        // Where all have converged, rounding errors spoil the others. A shift that gained good pairs is worth another
+        // one between. But one that was already next to the value, at less than its size, has nothing more to give: the
+        // pair suffers from those of other shifts, whose rounding errors differ. Then all should come from one below.
+        return gained || nearest > std::abs(value(first));
     }
 
     // Leaves the pairs in pairs_, the lowest first, and returns the outcome.
@@ -157,7 +161,7 @@ private:
             most_good = std::max(good, most_good);
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
-            const bool between = pays_between(first, converged, 1 / largest);
+            const bool between = pays_between(first, good != below, converged, 1 / largest);
             below = move_shift(between ? first : 0, T(next_distance) / last);
         }
     }

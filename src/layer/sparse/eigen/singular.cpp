@@ -1,15 +1,16 @@
 // Singular values, by the automatic method. C is A or A^T, whichever has no fewer rows than columns, without its empty
-// columns: each of these is known to give a zero.
+// columns: each of these is known to give a zero. If all are empty, one stays.
 //
 // The largest come from Krylov-Schur on C^T C, which takes out the vectors found so far on both sides and goes on for
-// values that those drown in their rounding errors. The smallest come in the same way from inv(R), for the sparse QR
-// factorization of [C; d I]. Values are the lengths |C v|. Left vectors come from Q, and that of a zero is a random
-// vector without C's range.
+// values that those drown in their rounding errors.
 //
-// A QR factorization may take long. So eigenvalues of C^T C come first: by products, for as long as its Cholesky factor
-// would take, and then by that factor. Squares tell small values s apart only down to a limit, because their vectors
-// have epsilon / s^2 of each other. But all small ones together have good vectors, and the lengths |C v| tell these
-// apart.
+// The smallest come from C^T C, too: by products for as long as its Cholesky factor would take, then by that factor.
+// Squares tell small values s apart only down to a limit, because their vectors have epsilon / s^2 of each other. But
+// all small ones together have good vectors, and the lengths |C v| tell these apart. Where squares don't suffice, the
+// smallest come from inv(R), for the sparse QR factorization of [C; d I], which may take long.
+//
+// Values are the lengths |C v|. Left vectors are the images C v, or come from Q. That of a zero is a random vector
+// without C's range.
 #include "layer/sparse/eigen/residuals.hpp"
 #include "layer/sparse/eigen/shifted_factor.hpp"
 #include "layer/sparse/eigen/singular_by_products.hpp"
@@ -25,10 +26,11 @@ constexpr double accurate_share = 1e-4;
 // For |C| = 1, squares tell values from the first limit on apart. Where one is smaller, all below the second limit must
 // be found.
 constexpr double least_distinct_value = 1e-5, least_clear_value = 1e-2;
-// Each as one triangle, whose entries have a number and a place: of C^T C, of the shifted sum and of the solver.
+// C^T C, the shifted sum and the solver's copy. Each is a triangle with a value and an index for each entry, and so as
+// large as all values of C^T C.
 constexpr double copies_of_squares = 3;
-// While a factor is made, other things need half as much again.
-constexpr double room_for_factor = 1.5;
+// Beside the squares or a factor, the work on them needs half as much again.
+constexpr double room_for_work = 1.5;
 // What is added to the squares leaves them definite. The smallest values are always found in double precision.
 constexpr double shift_of_squares = 1e-12;
 
@@ -43,7 +45,7 @@ public:
     SingularSearch(const Tall<T>& c, const Request& request, bool wants_left, i64 null_vectors)
         : c_(c),
           matrix_(*c.matrix),
-          request_(without_tests(request)),
+          request_(for_search(request)),
           wants_left_(wants_left),
           null_vectors_(null_vectors),
           right_{matrix_.cols}
@@ -75,7 +77,7 @@ public:
     }
 
 private:
-    static bool fits(double numbers) { return fits_memory(room_for_factor * numbers); }
+    static bool fits(double numbers) { return fits_memory(room_for_work * numbers); }
 
     // Those that take as long as a factorization. Most of their time goes into keeping a basis of so many columns
     // orthogonal.
@@ -84,7 +86,7 @@ private:
         return operations / (operations_per_number * double(matrix_.cols) * double(columns) * double(columns));
     }
 
-    static Request without_tests(Request request)
+    static Request for_search(Request request)
     {
         request.vectors = true;
         request.absolute = request.true_residuals = false;

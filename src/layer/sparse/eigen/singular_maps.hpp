@@ -14,8 +14,8 @@ template <class T> T power_of_2_near_inverse(T norm)
     return norm > 0 ? std::ldexp(T(1), std::min(-std::ilogb(norm), std::numeric_limits<T>::max_exponent - 1)) : T(1);
 }
 
-// C = A or A^T, whichever has no fewer rows than columns, without its empty columns, times a power of 2 that brings its
-// norm near 1.
+// C = A or A^T, whichever has no fewer rows than columns, times a power of 2 that brings its norm near 1. It has no
+// empty columns, but for one if all are empty.
 template <class T> struct Tall {
     bool transposed;
     double norm;   // of A: a bound that it mostly comes near
@@ -98,7 +98,8 @@ template <class T> struct Tall {
         return squares;
     }
 
-    // Right vectors of C with its empty columns. Instead of the first ones, these have so many of their own.
+    // Puts the empty columns back into right vectors. The first `own` vectors become unit vectors, each for another
+    // empty column.
     Array<T> with_empty_columns(const Array<T>& vectors, i64 own) const
     {
         const size_t kept = columns.size(), n = kept + empty.size(), count = vectors.size() / kept;
@@ -110,7 +111,7 @@ template <class T> struct Tall {
     }
 
 private:
-    // Numbers the others anew. One stays if all are empty.
+    // Numbers the others anew.
     void drop_empty_columns(Array<i64>& of_entries, i64 count)
     {
         Array<i64> number(size_t(count), -1);
