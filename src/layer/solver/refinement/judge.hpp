@@ -64,8 +64,8 @@ public:
         return grade(m) != Grade::bad || (m.misfit <= good_ && m.given > least_given);
     }
 
-    // Whether b contradicts a singular matrix, as its factor tells. That may have taken a pivot for
-    // noise, or noise for a pivot: a solution that leaves next to nothing of b proves it wrong.
+    // Whether b contradicts a singular matrix, as its factor tells. That may have taken a pivot for noise, or noise for
+    // a pivot: a solution that leaves next to nothing of b proves it wrong.
     bool is_contradicted(const PivotingFactor<T>& factor, const T* b, std::initializer_list<Measures> solutions) const
     {
         const auto solves = [&](const Measures& m) { return grade(m) == Grade::good && m.left <= good_; };
@@ -107,7 +107,7 @@ public:
         }
         m.left = rest / given;
         m.left_in_units = rest_in_units / given_in_units;
-        // Where x is 0 but for noise, so is the residual.
+        // Where x is 0 but for noise, so is the residual. Noise is what lies below half of the digits of other rows.
         const double noise = std::sqrt(epsilon) * largest;
         for (i64 i = 0; i < system_.n; ++i) {
             size[i] = std::max({size[i], Real<T>(noise * unit_[i]), underflow});
@@ -118,7 +118,8 @@ public:
 
 private:
     MeasuredSystem<T>& system_;
-    const double most_misfit_, good_, fair_;
+    const double most_misfit_;  // by rounding alone, in rows of usual length
+    const double good_, fair_;  // half of all digits, and what b itself may be off by
     Array<Real<T>> unit_;
 };
 
