@@ -43,7 +43,8 @@
  * A solve that refines is judged. Unless VOK_PDS_MOST_STEPS, or its default, is 0, the error is VOK_PDS_SINGULAR, with
  * 0 in VOK_PDS_FAILING_ROW, if the solution of a column isn't good. Refinement goes on until x fits to rounding and
  * leaves little of b: until each |r|, with r = A x - b, is at most 1e-14 of |A| |x| + |b| (1e-6 in single precision),
- * and none more than 1e-4 of the largest |b| (3.4e-4). Where that can't be had, x is still good if
+ * and none more than 1e-4 of the largest |b| (3.4e-4). Where that can't be had, and b doesn't contradict a singular
+ * matrix, x is still good if
  *
  *   it leaves little of b: each |r| is at most 1e-4 of |A| |x| + |b| (3.4e-4), and the largest |r| at most as much of
  *   the largest |b| in units of the rows, the sums of their moduli, and a hundredth of it as it comes; or
@@ -51,11 +52,12 @@
  *   x is so large that its own rounding errors leave more: corrections with exact residuals have shrunk to a thousandth
  *   of it, each |r| is at most 1.5e-8 of |A| |x| + |b| (3.4e-4), and some |b| is more than 10 epsilons of that.
  *
- * The first number is that of VOK_PDS_TOLERANCE; if that is larger than 1.5e-8 or 1e-4, it takes their place, too.
- * Solutions that are in doubt after plain refinement, mostly since pivots were replaced, are corrected by a second
- * factor. It is in double precision, takes its pivots from anywhere, and is only made if that takes a moment, or some
- * seconds where nothing else helps. Other solves use it again until the values change. It may need more memory than the
- * first.
+ * The first number is that of VOK_PDS_TOLERANCE, but at least 8 epsilons; if it is larger than 1.5e-8 or 1e-4, it takes
+ * their place, too. Rows whose terms are tiny beside those of others are measured by a share of these. Solutions that
+ * are in doubt after plain refinement, mostly since pivots were replaced, are corrected by a second factor, by the
+ * first one or by GMRES. The second one is in double precision, takes its pivots from anywhere, and is only made if
+ * that takes a moment, or some seconds where nothing else helps. Other solves use it again until the values change. It
+ * may need more memory than the first.
  *
  * So equations may follow from each other, and contradict each other by as little, but not by more. In a closed flow
  * that comes to rest, the b of the pressure fades until it is nothing but rounding errors: take off its mean, or it
@@ -74,7 +76,7 @@
  * VOK_PDS_BACKWARD_ERROR.
  *
  * Rounding can hide a singular matrix, mostly a large one or one in single precision: then a system without a solution
- * gets a huge x without an error. So may any, if it stands beside an equation that has nothing to do with it.
+ * gets a huge x without an error. So may any system without a solution, if an unrelated equation stands beside it.
  *
  * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a
  * row, 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and

@@ -1,8 +1,8 @@
 // How well x solves op(A) x = b, and what is good enough.
 //
 // Rounding leaves each row a misfit of a few epsilons of its terms. But beside a huge x, any residual is a small
-// misfit. So x must also leave little of b: what it leaves makes it good, fair or bad. A bad one is still good enough
-// if x is so large that its own rounding errors leave so much.
+// misfit. So x must also leave little of b. The worse of the two makes it good, fair or bad. A bad one is still good
+// enough if x is so large that its own rounding errors leave so much.
 #pragma once
 
 #include "layer/solver/refinement/measured_system.hpp"
@@ -14,8 +14,8 @@ enum class Grade { good, fair, bad };
 struct Measures {
     double error = 0;   // the largest |r| / (|op(A)| |x| + |b|) of all rows, as the caller is told
     double misfit = 0;  // the same, where a row whose terms are noise counts with the size of that
-    // The largest |r| beside the largest |b|, as they come and in units of the rows. As they come, forces hide a gap in
-    // metres; in units, a stiff row hides a whole current.
+    // The largest |r| as a share of the largest |b|: as they come, and with each row divided by its unit. The first
+    // misses a gap in metres beside forces in newtons, and the second a whole current in a stiff row.
     double left = 0, left_in_units = 0;
     double given = 0;  // the largest |b| / (|op(A)| |x| + |b|) of all rows
 };
@@ -24,11 +24,12 @@ template <class T> class Judge {
     static constexpr Real<T> epsilon = std::numeric_limits<Real<T>>::epsilon();
     static constexpr Real<T> underflow = std::numeric_limits<Real<T>>::min();
 
-    // Beside huge entries, rounding alone may leave so much of a small b as it comes.
+    // Of b as it comes: in rows with huge entries, rounding alone may leave so much of a small b.
     static constexpr double most_left = 0.01;
-    // A flow that comes to rest in a closed box has a b of hardly more than rounding errors, which needn't sum up to 0.
+    // What b itself may be off by. In a closed box where a flow comes to rest, it should sum up to 0, but is hardly
+    // more than rounding errors.
     static constexpr double usually_fair = 1e-4;
-    // A b that is smaller beside the terms could come from the rounding errors of A, and x with it.
+    // If all of b is smaller beside the terms, A may be singular, and x a product of its rounding errors.
     static constexpr double least_given = 10 * epsilon;
 
 public:
@@ -53,7 +54,7 @@ public:
         return worst <= good_ ? Grade::good : Grade::fair;
     }
 
-    // Nothing but rounding errors are left.
+    // Each row fits to rounding, and little of b is left.
     bool fits(const Measures& m) const { return m.misfit <= most_misfit_ && m.left <= most_left; }
     bool is_exact(const Measures& m) const { return fits(m) && grade(m) == Grade::good; }
 
@@ -107,7 +108,7 @@ public:
         }
         m.left = rest / given;
         m.left_in_units = rest_in_units / given_in_units;
-        // Where x is 0 but for noise, so is the residual. Noise is what lies below half of the digits of other rows.
+        // Rows whose terms are tiny beside those of others hold only noise: r is measured by the size of that.
         const double noise = std::sqrt(epsilon) * largest;
         for (i64 i = 0; i < system_.n; ++i) {
             size[i] = std::max({size[i], Real<T>(noise * unit_[i]), underflow});

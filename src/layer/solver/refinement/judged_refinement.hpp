@@ -3,8 +3,8 @@
 // with pivots from anywhere if that is cheap, the factor at hand if it replaced no pivot, GMRES with it, and for those
 // that aren't good yet the dear factor with pivots from anywhere.
 //
-// A solution is final once it is exact to rounding, or once the corrections by a factor have died out; the judge tells
-// whether that will do. Others are kept where they are better than the last, and fair ones will do in the end. If a
+// A column is done once x is exact to rounding, or once the corrections by a factor have died out and the judge takes
+// the result. Other solutions are kept where they are better than the last, and fair ones will do in the end. If a
 // solution stays bad, or b contradicts a singular matrix, the solve ends in `singular`.
 #pragma once
 
@@ -28,8 +28,8 @@ public:
     {
     }
 
-    // A correction that fails ends the refinement with its status. Else the status is `singular` if a solution isn't
-    // good enough, unless no steps were asked for.
+    // The status is that of a correction that has failed, or else `singular` if a solution isn't good enough, unless
+    // no steps were asked for.
     Refined run(T* x, const T* b)
     {
         Refined result;
@@ -168,8 +168,8 @@ private:
         column.is_done = column.status != status::ok;
         if (column.is_done) return;
 
-        // Where corrections have died out, x is final if they came from a factor of A. Those by the first one must also
-        // have left nothing but rounding errors: with worse pivots, they may come to a halt far from the solution.
+        // Where corrections have died out, x is final if they came from a factor of A. Those by the factor at hand
+        // must also have brought it to rounding: with worse pivots, they may come to a halt far from the solution.
         const bool is_final =
             judge_.is_exact(now) ||
             (has_settled && (pivots_anywhere || (means == Means::factor_at_hand && judge_.fits(now))));

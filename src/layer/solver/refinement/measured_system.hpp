@@ -17,7 +17,8 @@ template <class T> struct MeasuredSystem {
     {
     }
 
-    // r = op(A) x - b and sizes = |op(A)| |x|, for so many columns. An exact sum has more digits than T.
+    // r = op(A) x - b and sizes = |op(A)| |x|, for so many columns. Exact sums have more digits than T, if the system
+    // can make them.
     virtual void measure(i64 columns, const T* x, const T* b, T* r, Real<T>* sizes, bool exact_sums) = 0;
     // op(A) c = r, as well as the factor does it.
     virtual i32 correct(i64 columns, const T* r, T* c) = 0;
