@@ -811,7 +811,7 @@ TEST(JudgedSolve, AMagnetNeedsNoGauge)
                                                         {edge[3 * node + v], -1}};
                     const double value = reluctivity * (node % nodes < cells / 2 ? share_of_iron : 1);
                     for (const auto& [i, sign] : loop) {
-                        if (normal == 2 && node == corner * (step[0] + step[1] + step[2])) b[i] += sign;
+                        if (node == corner * (step[0] + step[1] + step[2])) b[i] += sign;
                         for (const auto& [j, other] : loop) a.rows[i][j] += value * sign * other;
                     }
                 }
