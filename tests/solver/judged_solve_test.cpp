@@ -250,6 +250,56 @@ TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
     EXPECT_LE(unnoticed, 6);
 }
 
+// Substances that pass between closed compartments. What flows in can't leave, and beside the fast exchanges that is as
+// small as rounding errors. Rates are powers of ten.
+TEST(JudgedSolve, AClosedSystemWithAnInflowHasNoSteadyState)
+{
+    struct Exchange {
+        i64 from, to;
+        int power;
+    };
+    const struct {
+        bool single;
+        i64 inflow;
+        std::vector<Exchange> exchanges;
+    } systems[] = {{true, 1, {{0, 1, -7}, {1, 2, -7}, {2, 3, -5}, {3, 0, -5}, {3, 2, 0}}},
+                   {true,
+                    2,
+                    {{0, 1, -3},
+                     {0, 2, -9},
+                     {1, 0, -5},
+                     {1, 2, -10},
+                     {1, 3, -6},
+                     {2, 0, -10},
+                     {2, 3, -10},
+                     {3, 0, -9},
+                     {3, 1, -1}}},
+                   {false,
+                    2,
+                    {{0, 1, -9},
+                     {0, 3, -11},
+                     {1, 2, -16},
+                     {1, 3, -9},
+                     {2, 0, -16},
+                     {2, 3, -17},
+                     {3, 0, -2},
+                     {3, 1, 0},
+                     {3, 2, -18}}}};
+    for (const auto& [single, inflow, exchanges] : systems) {
+        SparseMatrix a{VOK_PDS_REAL_GENERAL, decltype(a.rows)(4)};
+        for (const auto& [from, to, power] : exchanges) {
+            a.rows[from][from] += std::pow(10, power);
+            a.rows[to][from] -= std::pow(10, power);
+        }
+        Numbers b(a.n());
+        b[inflow] = 1;
+        SolverCaller solver(single);
+        solver.pass(a);
+        solver.pass(b);
+        EXPECT_EQ(solver.call(13), VOK_PDS_SINGULAR) << (single ? "single" : "double") << ", into " << inflow;
+    }
+}
+
 // Three nodes on springs, and rigid links between all of them, one of which follows from the others. Memory that was
 // used before isn't 0.
 TEST(JudgedSolve, ARedundantLinkDoesNoHarm)

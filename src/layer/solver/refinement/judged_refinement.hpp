@@ -178,7 +178,7 @@ private:
         std::ranges::copy(trial.x, x);
         column.error = now.error;
         column.grade = grade;
-        column.is_done = is_final && judge_.is_good_enough(now);
+        column.is_done = is_final && judge_.is_good_enough(now, !pivoting_ || pivoting_->is_regular());
     }
 
     // Until x is exact, or a correction isn't half of the one before. If that is next to nothing beside x, then x has
