@@ -797,6 +797,45 @@ TEST(JudgedSolve, AStalledRefinementIsNoSolution)
     EXPECT_LT(largest_difference(solver.x, expected), 1e-4);
 }
 
+// A chain of springs that hangs on a soft one, with a force of some whole number at each node. Where the forces cancel,
+// the softest isn't stretched, so that the first node stays at 0.
+TEST(JudgedSolve, ExactResidualsGiveTheLastDigits)
+{
+    constexpr i64 n = 40;
+    std::mt19937 bits(5);
+    for (int chain = 0; chain < 100; ++chain)
+        for (const bool single : {false, true})
+            for (const int type : matrix_types) {
+                const int softest = single ? 8 : 40;
+                std::vector<double> stiffness(n), force(n);
+                for (i64 i = 0; i < n; ++i) {
+                    stiffness[i] = std::ldexp(1 + int(bits() % 15), -(i == 0 ? softest : int(bits() % (softest / 2))));
+                    force[i] = int(bits() % 9) - 4;
+                }
+                if (chain % 2) force[0] = 0, force[n - 1] -= std::accumulate(force.begin(), force.end(), 0.0);
+                SparseMatrix a{type, decltype(a.rows)(n)};
+                a.set(0, 0, stiffness[0]);
+                for (i64 i = 1; i < n; ++i) tie(a, i - 1, i, stiffness[i]);
+                Numbers expected(n);
+                double pull = std::accumulate(force.begin(), force.end(), 0.0), largest = 0;
+                long double place = 0;
+                for (i64 i = 0; i < n; ++i) {
+                    expected[i] = double(place += pull / (long double)(stiffness[i]));
+                    pull -= force[i];
+                    largest = std::max(largest, std::abs(expected[i]));
+                }
+                SolverCaller solver(single);
+                solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
+                solver.iparm[VOK_PDS_MOST_STEPS] = -20;
+                solver.pass(a);
+                solver.pass(Numbers(force.begin(), force.end()));
+                EXPECT_EQ(solver.call(13), 0);
+                // Exact residuals in double precision have but 64 bits.
+                EXPECT_LT(largest_difference(solver.x, expected) / largest, single ? 1e-7 : 1e-5)
+                    << "type " << type << ", chain " << chain;
+            }
+}
+
 // Flow through a closed porous box from one corner to the opposite one. The pressure is free but for a constant, and
 // what rounding leaves of this must be no pivot. Beside pressures of 1e12, some boxes can't be told from leaking ones.
 TEST(JudgedSolve, AClosedReservoirKeepsItsFlows)

@@ -44,6 +44,7 @@ private:
         double error = 0;          // see Measures
         bool is_done = false;      // or has failed
         bool goes_on = true;       // with plain refinement
+        double change = INFINITY;  // of x by its last correction, where residuals are exact
         Grade grade = Grade::bad;  // known for columns in doubt
         i64 steps = 0;             // that it took to settle the doubt
         i32 status = status::ok;
@@ -51,7 +52,6 @@ private:
 
     void refine_plainly(T* x, const T* b, Refined& result)
     {
-        constexpr double least_gain = 8;  // what settles doubts gets further with as many solves
         const auto take = [&](Column& column, const Fit& fit) {
             column.error = fit.error;
             column.is_done = judge_.accepts(fit);
@@ -68,13 +68,27 @@ private:
             const Array<Fit> fits = measure(correction_.data(), b);
             for (i64 c = 0; c < std::ssize(columns_); ++c) {
                 Column& column = columns_[c];
-                if (!column.goes_on) continue;
-                column.goes_on = fits[c].error <= column.error / least_gain;
-                if (!(fits[c].error < column.error)) continue;
+                const T* const corrected = correction_.data() + c * n_;
+                if (!column.goes_on || !takes_correction(column, fits[c].error, x + c * n_, corrected)) continue;
                 take(column, fits[c]);
-                std::copy_n(correction_.begin() + c * n_, n_, x + c * n_);
+                std::copy_n(corrected, n_, x + c * n_);
             }
         }
+    }
+
+    // Whether the corrected x takes the place of x. Also decides whether the column goes on.
+    bool takes_correction(Column& column, double error, const T* x, const T* corrected) const
+    {
+        if (!request_.extended) {
+            constexpr double least_gain = 8;  // what settles doubts gets further with as many solves
+            column.goes_on = error <= column.error / least_gain;
+            return error < column.error;
+        }
+        // Exact residuals make x better even after its error has come down to rounding, as long as each correction is
+        // less than half of the one before.
+        double change = 0;
+        for (i64 i = 0; i < n_; ++i) change = worse<double>(change, std::abs(corrected[i] - x[i]));
+        return column.goes_on = change < std::exchange(column.change, change) / 2;
     }
 
     Array<Fit> measure(const T* x, const T* b)
@@ -182,7 +196,8 @@ private:
     }
 
     // Until x is exact, or a correction isn't half of the one before. If that is next to nothing beside x, then x has
-    // settled, and the correction still helps the small ones among the unknowns. Returns whether it has.
+    // settled, and the correction still helps the small ones among the unknowns. Returns whether it has. Who has asked
+    // for exact residuals gets all corrections that shrink.
     bool correct_while_it_pays(Means means, Trial& trial, const T* b, Column& column)
     {
         constexpr double next_to_nothing = 1e-3;
@@ -197,7 +212,7 @@ private:
         };
         Array<T> correction(n_);
         double before = INFINITY;
-        while (!judge_.is_exact(trial.measures)) {
+        while (request_.extended || !judge_.is_exact(trial.measures)) {
             column.status = correct(trial.residual.data(), correction.data());
             if (column.status != status::ok) return false;
             const double change = largest_of(correction);
