@@ -574,7 +574,7 @@ i64 values_below(const Spectrum& pencil, double x)
     return count;
 }
 
-// From beyond the values far outside, the others look alike.
+// From beyond the values far outside, the others look alike. Shifts behind these take few restarts.
 TEST(Eigenvalues, AutomaticMethodFindsACrowdBehindValuesFarOutside)
 {
     constexpr i64 n = 2000;
@@ -586,12 +586,14 @@ TEST(Eigenvalues, AutomaticMethodFindsACrowdBehindValuesFarOutside)
     const Case cases[] = {{'L', 5, {{700, 10}}},
                           {'L', 10, {{100, 1e3}, {300, 1e3}, {500, 1e6}, {700, 2e6}, {900, 1e9}}},
                           {'S', 10, {{995, -3}, {996, -3}, {997, -3}, {998, -3}, {999, -3}}},
-                          {'S', 8, {{200, -1e2}, {201, -1e2}, {1500, -1e5}}}};
+                          {'S', 8, {{200, -1e2}, {201, -1e2}, {1500, -1e5}}},
+                          {'S', 30, {{400, -3e7}, {800, -3.9e7}, {1200, -4.8e7}}}};
     for (const auto& [which, k0, supports] : cases)
         for (const bool has_b : {false, true}) {
             Spectrum chain{tridiagonal(n, -1, 2), has_b ? tridiagonal(n, 0.25, 1) : Entries{}, {}};
             for (const auto& [at, stiffness] : supports) chain.a.at[{at, at}] += stiffness;
-            const Result result = solve(chain, {.which = which, .k0 = k0, .method = VOK_EV_AUTOMATIC});
+            const Result result =
+                solve(chain, {.which = which, .k0 = k0, .method = VOK_EV_AUTOMATIC, .pm = {{VOK_EV_LIMIT, 64}}});
             SCOPED_TRACE(testing::Message() << which << k0 << " " << supports.begin()->second << " " << has_b);
             EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED);
             for (i64 i = 0; i < k0; ++i) {

@@ -16,7 +16,7 @@
 //     0.999     2       4       4     Behind the two good ones, they don't.
 //
 // The next shift depends on the first pair that isn't good: `first` is 1 after the first shift, and 2 after the second.
-// Both have gained good pairs, as more are good than lie below them. The second shift needn't lie behind the good
+// Both have changed how many are good, as more are than lie below them. The second shift needn't lie behind the good
 // value: the other three spread much wider than their distance from it.
 //
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
@@ -126,18 +126,19 @@ private:
     }
 
     // Whether the next shift should lie between the good pairs and the first other one. The last shift has a value at
-    // the distance `nearest`, and may have gained good pairs.
-    bool pays_between(i64 first, bool gained, bool converged, T nearest) const
+    // the distance `nearest`, and may have changed how many pairs are good.
+    bool pays_between(i64 first, bool changed, bool converged, T nearest) const
     {
         // Rounding may let a singular matrix be factored. Then copies of the zero may be missing.
         if (nearest < most_errors_of_zero * epsilon<T>) return false;
         // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
         // spread wider than their distance from the lowest value.
         if (!converged) return value(first) - value(0) > value(count_ - 1) - value(first);
-        // Where all have converged, rounding errors spoil the others. A shift that gained good pairs is worth another
-        // one between. But one that was already next to the value, at less than its size, has nothing more to give: the
-        // pair suffers from those of other shifts, whose rounding errors differ. Then all should come from one below.
-        return gained || nearest > std::abs(value(first));
+        // Where all have converged, rounding errors spoil the others. A shift that gained good pairs, or spoilt some of
+        // those below it, is worth another one between. But one that changed nothing and was already next to the value,
+        // at less than its size, has nothing more to give: the pair suffers from those of other shifts, whose rounding
+        // errors differ. Then all should come from one below.
+        return changed || nearest > std::abs(value(first));
     }
 
     // Leaves the pairs in pairs_, the lowest first, and returns the outcome.
@@ -161,7 +162,7 @@ private:
             most_good = std::max(good, most_good);
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
-            const bool between = pays_between(first, good > below, converged, 1 / largest);
+            const bool between = pays_between(first, good != below, converged, 1 / largest);
             below = move_shift(between ? first : 0, T(next_distance) / last);
         }
     }
