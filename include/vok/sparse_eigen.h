@@ -4,9 +4,9 @@
  *   pm[VOK_EV_VECTORS] = 1;
  *   vok_sparse_d_ev_i4("S", pm, a, descr, 10, &found, values, vectors, residuals);
  *
- * Matrices are CSR handles, or BSR handles whose blocks lie by rows if they count from 0 and else by columns. The
- * routines prepare the handle of A for their products, so no other thread may use it meanwhile. Values come in
- * ascending order, a multiple one as often as it occurs. Equal calls start from equal random numbers.
+ * Matrices are CSR handles, or BSR handles whose blocks lie by rows if they count from 0 and else by columns. They are
+ * only read, so that other threads may use them meanwhile. Values come in ascending order, a multiple one as often as it
+ * occurs. Equal calls start from equal random numbers.
  * For matrices in single precision, a copy in double precision gives the smallest values, which would drown in rounding
  * errors; also the largest where they are small beside the others.
  *
