@@ -303,6 +303,15 @@ TEST_F(FusedCalls, PrintsTheLinesOfItsPhase)
         for (std::string line; std::getline(printed, line);) initials += line.substr(0, 1);
         EXPECT_EQ(initials, lines);
     }
+    i64 error = VOK_PDS_NO_MEMORY;
+    for (i64 allowed = 0; error == VOK_PDS_NO_MEMORY; ++allowed) {
+        testing::internal::CaptureStdout();
+        vok_core_test_fail_allocations_after(allowed);
+        error = fused(23);
+        vok_core_test_fail_allocations_after(-1);
+        EXPECT_EQ(testing::internal::GetCapturedStdout().empty(), error == VOK_PDS_NO_MEMORY) << allowed;
+    }
+    EXPECT_EQ(error, 0);
     user.msglvl = 0;
 }
 

@@ -179,7 +179,8 @@ template <class T, class I> struct Problem : Analysis<I> {
     CompressedSchur<T, I> compressed_schur;
 
     // For the steps of a solve: the caller's vectors, and x_work in the factor's order. `solve_step` is 0 for all
-    // sweeps, 1 for the forward, 2 for the diagonal and 3 for the backward one; `phase` is the entry's.
+    // sweeps, 1 for the forward, 2 for the diagonal and 3 for the backward one; `phase` is the entry's, and `nrhs` that
+    // of its last solve, or until then of its analysis.
     i64 nrhs = 0, phase = 0, solve_step = 0;
     T *b_user = nullptr, *x_user = nullptr, *x_work = nullptr;
 

@@ -84,7 +84,7 @@ template <class T, class I>
                          .x = x,
                          .operation = variant.operation,
                          .one_level = variant.one_level};
-    if (stages.solves) call.columns = variant.many ? columns_of_last_solve(*problem) : 1;
+    if (stages.solves) call.columns = variant.many ? problem->nrhs : 1;
     const bool factors = stages.factors && !(changed.list && changed.count() == 0);
     Array<T> values;
     if (factors) {
@@ -102,7 +102,7 @@ template <class T, class I>
         slot.values_unsaved = !stages.saves || (mode != 0 && mode != 1);
         if (!slot.values_unsaved && iparm[VOK_PDS_CHECK_INPUT] == 1 && has_nan(slot.values)) *error = status::stopped;
     }
-    if (msglvl == 1) print_times(stages, start, result.factored_at, problem->operations);
+    if (msglvl == 1 && *error != status::no_memory) print_times(stages, start, result.factored_at, problem->operations);
 }
 
 }  // namespace

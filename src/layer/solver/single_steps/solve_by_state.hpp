@@ -70,7 +70,6 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
     *error = status::bad_argument;
     if (!problem_behind<T, I>(pt)) return;
     Problem<T, I>& problem = *problem_behind<T, I>(pt);
-    const i64 columns = columns_of_last_solve(problem);
     const bool zero_based = iparm[VOK_PDS_ZERO_BASED] != 0;
     if (const auto* const pattern = static_cast<const I* const*>(pt[3]); zero_based && pattern) {
         ia = pattern[0];
@@ -83,10 +82,10 @@ void refine_by_arguments(i64 mnum, const I*, I* iparm, const I* ia, const I* ja,
 
     *error = status_of([&] {
         const RefinementRequest request = RefinementRequest::of(iparm);
-        Refinement<T, I> refinement(matrix, columns, request, Against::first_step);
+        Refinement<T, I> refinement(matrix, problem.nrhs, request, Against::first_step);
         const Refined refined = refinement.run(x, b, [&](T* r, T* c) {
-            return factor_and_solve<T, I>(problem,
-                                          {.number = mnum, .columns = columns, .b = r, .x = c, .operation = operation})
+            return factor_and_solve<T, I>(
+                       problem, {.number = mnum, .columns = problem.nrhs, .b = r, .x = c, .operation = operation})
                 .status;
         });
         if (refined.steps > 0 || iparm[VOK_PDS_BACKWARD_ERROR] < 0)

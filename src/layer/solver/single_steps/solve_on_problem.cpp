@@ -63,7 +63,7 @@ template <class T, class I> i32 solve_stored(Problem<T, I>& problem, i64 number,
 {
     if (!can_solve(problem, number)) return status::bad_argument;
     problem.slot_in_use = number - 1;
-    return solve_whole(problem, operation, columns_of_last_solve(problem), b, x);
+    return solve_whole(problem, operation, problem.nrhs, b, x);
 }
 
 #define VOK_INSTANCE(T, I)             \

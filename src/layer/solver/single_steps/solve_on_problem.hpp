@@ -12,12 +12,6 @@ template <class T, class I> Problem<T, I>* problem_behind(void* const* pt)
     return problem && !problem->partners ? problem : nullptr;
 }
 
-// They have no argument for their right-hand sides. Before the entry's first solve there is one.
-template <class T, class I> i64 columns_of_last_solve(const Problem<T, I>& problem)
-{
-    return std::max<i64>(problem.nrhs, 1);
-}
-
 // The steps on a handle, which take their vectors from the record. They permute and solve, but don't scale.
 template <class T, class I> struct HandleSteps {
     static i32 permute_right_sides(Problem<T, I>& problem);
@@ -26,7 +20,7 @@ template <class T, class I> struct HandleSteps {
     static i32 refine(Problem<T, I>& problem);
 };
 
-// A whole solve, unrefined, of as many columns as the last, with the factor of matrix `number`, from 1.
+// A whole solve, unrefined, of problem.nrhs columns with the factor of matrix `number`, from 1.
 template <class T, class I> i32 solve_stored(Problem<T, I>& problem, i64 number, Operation operation, const T* b, T* x);
 
 }  // namespace vok::solver
