@@ -265,6 +265,7 @@ TEST(HandleSteps, MakeTheGraphTheWholeRowsAndTheCounts)
         steps.run(vok_pds_lp64_pds_create_pattern_for_metis_omp);
         EXPECT_EQ(indices(h.xadj), Rows(o.graph, 0).start);
         EXPECT_EQ(indices(h.adjncy), Rows(o.graph, 0).column);
+        EXPECT_EQ(h.graph_nnz, h.unsym ? i64(steps.ja.size()) - o.n : i64(h.adjncy.size()));
         const i64 held = h.memory.current;
         EXPECT_EQ(held, i64(4 * (3 * (o.n + 1) + steps.ja.size() + h.adjncy.size())));
 
@@ -312,6 +313,20 @@ TEST(HandleSteps, GroupRowsThatAreAlike)
             EXPECT_EQ(indices(h.block_start), c.block_start);
             EXPECT_EQ(indices(h.xadj), Rows(c.graph, 0).start);
             EXPECT_EQ(indices(h.adjncy), Rows(c.graph, 0).column);
+
+            Lists blocks(h.n);
+            for (i64 i = 0; i < h.orig_n; ++i) {
+                const i64 block = h.row_to_block[i];
+                EXPECT_TRUE(h.block_start[block] <= i && i < h.block_start[block + 1]);
+                for (const i64 j : pattern[i]) {
+                    blocks[block].insert(h.row_to_block[j]);
+                    if (!h.unsym) blocks[h.row_to_block[j]].insert(block);
+                }
+            }
+            const Rows expected(blocks, 0);
+            EXPECT_EQ(indices(h.full_ptr), expected.start);
+            EXPECT_EQ(indices(h.block_ia), h.unsym ? expected.start : Indices());
+            EXPECT_EQ(indices(h.block_ja), h.unsym ? expected.column : Indices());
         }
 }
 

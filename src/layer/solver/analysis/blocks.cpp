@@ -26,17 +26,9 @@ template <class I> void group_rows(Analysis<I>& h, RowBlocks<I> blocks)
     h.memory.replace(h.block_start, blocks.start);
 }
 
-template <class I> void ungroup_rows(Analysis<I>& h)
-{
-    if (h.block_start.empty()) return;
-    h.n = h.orig_n;
-    for (Array<I>* of_blocks : {&h.block_start, &h.xadj, &h.adjncy}) h.memory.release(*of_blocks);
-}
-
 #define VOK_INSTANCE(I)                                             \
     template RowBlocks<I> blocks_of_alike_rows(const Analysis<I>&); \
-    template void group_rows(Analysis<I>&, RowBlocks<I>);           \
-    template void ungroup_rows(Analysis<I>&);
+    template void group_rows(Analysis<I>&, RowBlocks<I>);
 VOK_INSTANCE(i32)
 VOK_INSTANCE(i64)
 

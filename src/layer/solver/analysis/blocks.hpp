@@ -79,7 +79,4 @@ template <class I> RowBlocks<I> blocks_of_alike_rows(const Analysis<I>& handle);
 // Replaces the handle's graph of rows by one of blocks. Without memory it throws, and the handle stays as it was.
 template <class I> void group_rows(Analysis<I>& handle, RowBlocks<I> blocks);
 
-// Makes the rows single again, if they were grouped. The handle then has no graph. For exported steps.
-template <class I> void ungroup_rows(Analysis<I>& handle);
-
 }  // namespace vok::solver

@@ -43,9 +43,10 @@ template <class I> bool can_group_rows(const Analysis<I>& h)
     return has_graph(h) && h.block_start.empty() && (h.row_select || !asks_for_marks(h.iparm));
 }
 
-// The status if it is the graph of the blocks that finds no room.
-constexpr i32 no_memory_for_graph = -1;
+// The status if it is a pattern of the blocks that finds no room.
+constexpr i32 no_memory_for_pattern = -1;
 
+// Unlike the entry, also groups the pattern itself if it isn't that of a triangle.
 template <class I> i32 group_rows_of_handle(void* handle)
 {
     return on_handle<Analysis<I>>(handle, [](Analysis<I>& h) {
@@ -53,8 +54,16 @@ template <class I> i32 group_rows_of_handle(void* handle)
         i32 failure = status::no_memory;
         try {
             RowBlocks<I> blocks = blocks_of_alike_rows(h);
-            failure = no_memory_for_graph;
+            Array<I> row_to_block = blocks.of_row, full_ptr(blocks.start.size()), block_ia, block_ja;
+            failure = no_memory_for_pattern;
+            if (h.unsym) blocks.pattern({h.n, h.ia, h.ja}, true, block_ia, block_ja);
             group_rows(h, std::move(blocks));
+            for (i64 b = 0; b <= h.n; ++b) full_ptr[b] = h.unsym ? block_ia[b] : I(h.xadj[b] + b);
+            h.orig_full_ptr.swap(h.full_ptr);
+            h.memory.replace(h.full_ptr, full_ptr);
+            h.memory.replace(h.row_to_block, row_to_block);
+            h.memory.replace(h.block_ia, block_ia);
+            h.memory.replace(h.block_ja, block_ja);
             return status::ok;
         } catch (const NoMemory&) {
             return failure;

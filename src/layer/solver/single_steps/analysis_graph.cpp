@@ -16,13 +16,17 @@ constexpr double long_rows_above = 6;
 // The first part of a triangle has the longer rows.
 constexpr float first_part_of_a_triangle = 0.48f;
 
-// Also where n counts blocks.
-template <class I> i64 rows_of(const Analysis<I>& h) { return std::ssize(h.full_ptr) - 1; }
+// The starts of the whole rows, whether they have been grouped or not.
+template <class I> Pattern<I> whole_rows(const Analysis<I>& h)
+{
+    const Array<I>& start = h.block_start.empty() ? h.full_ptr : h.orig_full_ptr;
+    return {std::ssize(start) - 1, start.data()};
+}
 
 template <class I> void create_full_rows(Analysis<I>& h)
 {
-    const i64 n = rows_of(h);
-    const Pattern<I> whole{n, h.full_ptr.data()};
+    const Pattern<I> whole = whole_rows(h);
+    const i64 n = whole.n;
     const Pattern<I> a{n, h.ia, h.ja}, transposed{n, h.tia.data(), h.tja.data()};
     const auto copy_row = [&](i64 i, I* to) {
         if (!h.unsym) {
@@ -48,10 +52,19 @@ template <class I> void create_full_rows(Analysis<I>& h)
 
 template <class I> bool has_row_order(const Analysis<I>& h)
 {
-    return has_graph(h) && std::ssize(h.row_order) == rows_of(h);
+    return has_graph(h) && std::ssize(h.row_order) == whole_rows(h).n;
 }
 
 template <class I> bool has_pattern(const Analysis<I>& h) { return h.ia != nullptr; }
+
+template <class I> void ungroup_rows(Analysis<I>& h)
+{
+    if (h.block_start.empty()) return;
+    h.n = h.orig_n;
+    for (Array<I>* of_blocks :
+         {&h.block_start, &h.xadj, &h.adjncy, &h.row_to_block, &h.orig_full_ptr, &h.block_ia, &h.block_ja})
+        h.memory.release(*of_blocks);
+}
 
 template <class I> void create_graph_of_rows(Analysis<I>& h)
 {
@@ -62,6 +75,9 @@ template <class I> void create_graph_of_rows(Analysis<I>& h)
     h.memory.obtain(h.tja, a.entries());
     transpose(a, h.tia.data(), h.tja.data());
     create_graph(h, pattern_of(h.tia, h.tja));
+    const auto has_diagonal = [&](i64 i) { return a.find(i, i) >= 0; };
+    h.graph_nnz =
+        h.unsym ? a.entries() - std::ranges::count_if(std::views::iota(i64(0), a.n), has_diagonal) : h.xadj[a.n];
     h.memory.obtain(h.full_ptr, h.n + 1);
     for (i64 i = 0; i <= h.n; ++i) h.full_ptr[i] = h.unsym ? h.ia[i] : I(h.xadj[i] + i);
 }
