@@ -250,47 +250,25 @@ TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
     EXPECT_LE(unnoticed, 6);
 }
 
-// Substances that pass between closed compartments. What flows in can't leave, and beside the fast exchanges that is as
-// small as rounding errors. Rates are powers of ten.
+// Substances that pass between four closed compartments. What flows in can't leave, and beside the fast exchanges that
+// is as small as rounding errors.
 TEST(JudgedSolve, AClosedSystemWithAnInflowHasNoSteadyState)
 {
-    struct Exchange {
-        i64 from, to;
-        int power;
-    };
     const struct {
         bool single;
         i64 inflow;
-        std::vector<Exchange> exchanges;
-    } systems[] = {{true, 1, {{0, 1, -7}, {1, 2, -7}, {2, 3, -5}, {3, 0, -5}, {3, 2, 0}}},
-                   {true,
-                    2,
-                    {{0, 1, -3},
-                     {0, 2, -9},
-                     {1, 0, -5},
-                     {1, 2, -10},
-                     {1, 3, -6},
-                     {2, 0, -10},
-                     {2, 3, -10},
-                     {3, 0, -9},
-                     {3, 1, -1}}},
-                   {false,
-                    2,
-                    {{0, 1, -9},
-                     {0, 3, -11},
-                     {1, 2, -16},
-                     {1, 3, -9},
-                     {2, 0, -16},
-                     {2, 3, -17},
-                     {3, 0, -2},
-                     {3, 1, 0},
-                     {3, 2, -18}}}};
-    for (const auto& [single, inflow, exchanges] : systems) {
+        double rates[4][4];  // from one to the other
+    } systems[] = {{true, 1, {{0, 1e-7, 0, 0}, {0, 0, 1e-7, 0}, {0, 0, 0, 1e-5}, {1e-5, 0, 1, 0}}},
+                   {true, 2, {{0, 1e-3, 1e-9, 0}, {1e-5, 0, 1e-10, 1e-6}, {1e-10, 0, 0, 1e-10}, {1e-9, 0.1, 0, 0}}},
+                   {false, 2, {{0, 1e-9, 0, 1e-11}, {0, 0, 1e-16, 1e-9}, {1e-16, 0, 0, 1e-17}, {0.01, 1, 1e-18, 0}}}};
+    for (const auto& [single, inflow, rates] : systems) {
         SparseMatrix a{VOK_PDS_REAL_GENERAL, decltype(a.rows)(4)};
-        for (const auto& [from, to, power] : exchanges) {
-            a.rows[from][from] += std::pow(10, power);
-            a.rows[to][from] -= std::pow(10, power);
-        }
+        for (i64 from = 0; from < 4; ++from)
+            for (i64 to = 0; to < 4; ++to)
+                if (const double rate = rates[from][to]; rate != 0) {
+                    a.rows[from][from] += rate;
+                    a.rows[to][from] -= rate;
+                }
         Numbers b(a.n());
         b[inflow] = 1;
         SolverCaller solver(single);
@@ -797,8 +775,7 @@ TEST(JudgedSolve, AStalledRefinementIsNoSolution)
     EXPECT_LT(largest_difference(solver.x, expected), 1e-4);
 }
 
-// A chain of springs that hangs on a soft one, with a force of some whole number at each node. Where the forces cancel,
-// the softest isn't stretched, so that the first node stays at 0.
+// A chain that hangs on its softest spring. Where the first two springs bear nothing, their nodes stay at 0.
 TEST(JudgedSolve, ExactResidualsGiveTheLastDigits)
 {
     constexpr i64 n = 40;
@@ -807,30 +784,29 @@ TEST(JudgedSolve, ExactResidualsGiveTheLastDigits)
         for (const bool single : {false, true})
             for (const int type : matrix_types) {
                 const int softest = single ? 8 : 40;
-                std::vector<double> stiffness(n), force(n);
-                for (i64 i = 0; i < n; ++i) {
-                    stiffness[i] = std::ldexp(1 + int(bits() % 15), -(i == 0 ? softest : int(bits() % (softest / 2))));
-                    force[i] = int(bits() % 9) - 4;
-                }
-                if (chain % 2) force[0] = 0, force[n - 1] -= std::accumulate(force.begin(), force.end(), 0.0);
+                std::vector<double> pull(n + 1);
+                for (i64 i = chain % 2 ? 2 : 0; i < n; ++i) pull[i] = int(bits() % 9) - 4;
                 SparseMatrix a{type, decltype(a.rows)(n)};
-                a.set(0, 0, stiffness[0]);
-                for (i64 i = 1; i < n; ++i) tie(a, i - 1, i, stiffness[i]);
-                Numbers expected(n);
-                double pull = std::accumulate(force.begin(), force.end(), 0.0), largest = 0;
+                Numbers force(n), expected(n);
                 long double place = 0;
                 for (i64 i = 0; i < n; ++i) {
-                    expected[i] = double(place += pull / (long double)(stiffness[i]));
-                    pull -= force[i];
-                    largest = std::max(largest, std::abs(expected[i]));
+                    const int power = i == 0 ? softest : int(bits() % (softest / 2));
+                    const double stiffness = std::ldexp(1 + int(bits() % 15), -power);
+                    if (i == 0)
+                        a.set(0, 0, stiffness);
+                    else
+                        tie(a, i - 1, i, stiffness);
+                    force[i] = pull[i] - pull[i + 1];
+                    expected[i] = double(place += pull[i] / (long double)stiffness);
                 }
                 SolverCaller solver(single);
                 solver.iparm[VOK_PDS_PARAMETERS_GIVEN] = 1;
                 solver.iparm[VOK_PDS_MOST_STEPS] = -20;
                 solver.pass(a);
-                solver.pass(Numbers(force.begin(), force.end()));
+                solver.pass(force);
                 EXPECT_EQ(solver.call(13), 0);
-                // Exact residuals in double precision have but 64 bits.
+                // In double precision, exact residuals have but 64 bits.
+                const double largest = largest_difference(expected, Numbers(n));
                 EXPECT_LT(largest_difference(solver.x, expected) / largest, single ? 1e-7 : 1e-5)
                     << "type " << type << ", chain " << chain;
             }
