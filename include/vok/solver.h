@@ -130,9 +130,9 @@ enum {
     VOK_PDS_SOLUTION_OVER_B = 5,
     /* Out: the steps of refinement, those of GMRES included. The one that finds nothing left to correct counts. */
     VOK_PDS_STEPS_TAKEN = 6,
-    /* The most steps of plain refinement. If negative, residuals have higher precision, and correct x until its own
-     * error no longer shrinks. Where the steps don't suffice, GMRES on the factor goes on, unless this is 0. Default: 10,
-     * but 0 for types 2 and 4. */
+    /* The most steps of plain refinement. If negative, residuals have higher precision; with VOK_PDS_TOLERANCE = 0, they
+     * correct x until it no longer gets better. Where the steps don't suffice, GMRES on the factor goes on, unless this
+     * is 0. Default: 10, but 0 for types 2 and 4. */
     VOK_PDS_MOST_STEPS = 7,
     /* k > 0: refinement stops at a backward error of 10^-k. It also stops when it gains nothing. Default: 14, in single
      * precision 6. */

@@ -3,8 +3,8 @@
  *
  * Names with lp64 take 32-bit integers and names with sp single precision. The kind in a name must be that of the
  * analysis, which has no Schur complement. seq treats all supernodes as one range, where the others walk their tree;
- * nrhs solves for as many columns as the last solve of vok_pds_vavoviv on `pt` had (until the first one, as the analysis
- * was given), the others for one.
+ * nrhs solves for as many columns as vok_pds_vavoviv has last solved for on `pt`, and before that for the nrhs of the
+ * analysis, but at least one; the others solve for one.
  *
  *   mnum          the factor, from 1
  *   phase         12, 22: factors; 13, 23: factors and solves; 33: solves; 331 and 333 are refused. Any other factors,

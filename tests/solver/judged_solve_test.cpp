@@ -776,7 +776,7 @@ TEST(JudgedSolve, AStalledRefinementIsNoSolution)
 }
 
 // A chain that hangs on its softest spring. Where the first two springs bear nothing, their nodes stay at 0.
-TEST(JudgedSolve, ExactResidualsGiveTheLastDigits)
+TEST(JudgedSolve, ExtendedResidualsGiveTheLastDigits)
 {
     constexpr i64 n = 40;
     std::mt19937 bits(5);
@@ -805,7 +805,7 @@ TEST(JudgedSolve, ExactResidualsGiveTheLastDigits)
                 solver.pass(a);
                 solver.pass(force);
                 EXPECT_EQ(solver.call(13), 0);
-                // In double precision, exact residuals have but 64 bits.
+                // In double precision, they have but 64 bits.
                 const double largest = largest_difference(expected, Numbers(n));
                 EXPECT_LT(largest_difference(solver.x, expected) / largest, single ? 1e-7 : 1e-5)
                     << "type " << type << ", chain " << chain;

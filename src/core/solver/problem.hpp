@@ -108,11 +108,12 @@ template <class I> struct Analysis : Record {
 
     // Only exported steps use these.
     Array<I> tia, tja;            // the transposed pattern
-    i64 graph_nnz = 0;            // entries of the graph of rows; if `unsym`, those of the pattern off the diagonal
+    i64 graph_nnz = 0;            // entries of the graph; if `unsym`, only those that the pattern itself has
     Array<I> full_ptr;            // row starts of the whole pattern, diagonal included
     Array<I> row_order, full_ja;  // its rows, in that order
-    // Once rows are grouped, full_ptr is that of the blocks, and if `unsym`, the pattern is also there in blocks.
-    Array<I> row_to_block, block_ia, block_ja, orig_full_ptr;
+    // Once rows are grouped: the block of each row; full_ptr as it was, since it then is that of the blocks; and if
+    // `unsym`, the pattern in blocks.
+    Array<I> row_to_block, orig_full_ptr, block_ia, block_ja;
 
     Symbolic<I> symbolic;
     DiskPlan<I> disk;  // with VOK_PDS_OUT_OF_CORE

@@ -59,13 +59,14 @@ public:
     bool is_exact(const Measures& m) const { return fits(m) && grade(m) == Grade::good; }
 
     // Of an x whose corrections have died out. In rows with small terms, the rounding errors of others may be a larger
-    // misfit than usual. But the factor of a singular matrix ignores what contradicts its equations, and that may be as
-    // small. So there, each row must fit as well beside its own terms, or all to the last digit.
-    bool is_good_enough(const Measures& m, bool is_regular) const
+    // misfit than usual. But if A is known to be singular, that may also be what contradicts the equations, which its
+    // factor ignores. Then either each row must fit as well beside its own terms, or none may be off by more than one
+    // rounding error.
+    bool is_good_enough(const Measures& m, bool is_singular) const
     {
         if (grade(m) != Grade::bad) return true;
-        const bool hides_nothing = is_regular || m.error <= good_ || m.misfit <= epsilon;
-        return m.misfit <= good_ && m.given > least_given && hides_nothing;
+        const bool may_contradict = is_singular && m.error > good_ && m.misfit > epsilon;
+        return m.misfit <= good_ && m.given > least_given && !may_contradict;
     }
 
     // Whether b contradicts a singular matrix, as its factor tells. That may have taken a pivot for noise, or noise for

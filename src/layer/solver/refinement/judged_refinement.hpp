@@ -44,7 +44,7 @@ private:
         double error = 0;          // see Measures
         bool is_done = false;      // or has failed
         bool goes_on = true;       // with plain refinement
-        double change = INFINITY;  // of x by its last correction, where residuals are exact
+        double change = INFINITY;  // of x by its last correction, with extended residuals
         Grade grade = Grade::bad;  // known for columns in doubt
         i64 steps = 0;             // that it took to settle the doubt
         i32 status = status::ok;
@@ -84,11 +84,13 @@ private:
             column.goes_on = error <= column.error / least_gain;
             return error < column.error;
         }
-        // Exact residuals make x better even after its error has come down to rounding, as long as each correction is
-        // less than half of the one before.
+        // Extended residuals make x better even after its error has come down to rounding, as long as each correction
+        // is less than half of the one before.
         double change = 0;
         for (i64 i = 0; i < n_; ++i) change = worse<double>(change, std::abs(corrected[i] - x[i]));
-        return column.goes_on = change < std::exchange(column.change, change) / 2;
+        const bool shrinks = change < std::exchange(column.change, change) / 2;
+        column.goes_on = shrinks && !is_rounding(change, {x, size_t(n_)});
+        return shrinks;
     }
 
     Array<Fit> measure(const T* x, const T* b)
@@ -192,12 +194,12 @@ private:
         std::ranges::copy(trial.x, x);
         column.error = now.error;
         column.grade = grade;
-        column.is_done = is_final && judge_.is_good_enough(now, !pivoting_ || pivoting_->is_regular());
+        column.is_done = is_final && judge_.is_good_enough(now, pivoting_ && !pivoting_->is_regular());
     }
 
-    // Until x is exact, or a correction isn't half of the one before. If that is next to nothing beside x, then x has
-    // settled, and the correction still helps the small ones among the unknowns. Returns whether it has. Who has asked
-    // for exact residuals gets all corrections that shrink.
+    // Until x is exact, or a correction isn't less than half of the one before. If that is next to nothing beside x,
+    // then x has settled, and the correction still helps the small ones among the unknowns. Returns whether it has. Who
+    // has asked for extended residuals gets an exact x corrected, too, until that changes no more than its last digit.
     bool correct_while_it_pays(Means means, Trial& trial, const T* b, Column& column)
     {
         constexpr double next_to_nothing = 1e-3;
@@ -212,7 +214,10 @@ private:
         };
         Array<T> correction(n_);
         double before = INFINITY;
-        while (request_.extended || !judge_.is_exact(trial.measures)) {
+        const auto is_finished = [&] {
+            return judge_.is_exact(trial.measures) && (!request_.extended || is_rounding(before, trial.x));
+        };
+        while (!is_finished()) {
             column.status = correct(trial.residual.data(), correction.data());
             if (column.status != status::ok) return false;
             const double change = largest_of(correction);
@@ -226,7 +231,13 @@ private:
         return true;
     }
 
-    static double largest_of(const Array<T>& values)
+    // Whether a change of x is no more than its last digit.
+    static bool is_rounding(double change, std::span<const T> x)
+    {
+        return change <= std::numeric_limits<Real<T>>::epsilon() * largest_of(x);
+    }
+
+    static double largest_of(std::span<const T> values)
     {
         double largest = 0;
         for (const T value : values) largest = worse<double>(largest, std::abs(value));

@@ -59,8 +59,8 @@ template <class I> i32 group_rows_of_handle(void* handle)
             if (h.unsym) blocks.pattern({h.n, h.ia, h.ja}, true, block_ia, block_ja);
             group_rows(h, std::move(blocks));
             for (i64 b = 0; b <= h.n; ++b) full_ptr[b] = h.unsym ? block_ia[b] : I(h.xadj[b] + b);
-            h.orig_full_ptr.swap(h.full_ptr);
-            h.memory.replace(h.full_ptr, full_ptr);
+            h.memory.add(full_ptr);
+            h.orig_full_ptr = std::exchange(h.full_ptr, std::move(full_ptr));
             h.memory.replace(h.row_to_block, row_to_block);
             h.memory.replace(h.block_ia, block_ia);
             h.memory.replace(h.block_ja, block_ja);
