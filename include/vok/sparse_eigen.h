@@ -17,8 +17,8 @@
  * come first for the largest values, and where a factor would take as long. They come last where it wouldn't fit into
  * memory, and for a B that isn't definite. Dense LAPACK finds a large part of all eigenvalues. For the smallest ones, B
  * may have rows of zeros, as nodes without mass have. Wanted values far outside the rest don't hide the others, but take
- * another factor. Where they are more than twelve decades larger than others, these may be lost beside them: then the
- * outcome tells so.
+ * another factor. Where they are some twelve decades larger than others, or than the gaps between these, the others may be
+ * lost beside them: then the outcome tells so.
  *
  * Two methods can be asked for.
  *

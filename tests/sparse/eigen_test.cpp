@@ -574,7 +574,7 @@ i64 values_below(const Spectrum& pencil, double x)
     return count;
 }
 
-// From beyond the values far outside, the others look alike. Shifts behind these take few restarts.
+// From beyond the values far outside, the others look alike. A shift behind them finds these within few restarts.
 TEST(Eigenvalues, AutomaticMethodFindsACrowdBehindValuesFarOutside)
 {
     constexpr i64 n = 2000;

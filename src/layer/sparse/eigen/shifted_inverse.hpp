@@ -15,9 +15,9 @@
 //    -0.001     0       4       2     Below all values, 0.001 is fine. But 1 and 1.001 look alike from here.
 //     0.999     2       4       4     Behind the two good ones, they don't.
 //
-// The next shift depends on the first pair that isn't good: `first` is 1 after the first shift, and 2 after the second.
-// Both have changed how many are good, as more are than lie below them. The second shift needn't lie behind the good
-// value: the other three spread much wider than their distance from it.
+// The next shift depends on the first pair that isn't good. After the first shift, that is 0.001: it and the others
+// spread wider than its distance from the lowest value, so a shift below all will do. After the second it is 1: from
+// there on they spread by 0.001 only, so the shift goes between.
 //
 // Here the wanted values are always the lowest, because A is scaled by a negative number where they are the largest.
 #pragma once
@@ -73,10 +73,12 @@ public:
 
 private:
     // The first mostly suffice next to a good shift. With fewer, a large factor is computed more often; with more, a
-    // bad shift stays for longer. Where the last don't suffice, more mostly don't either.
+    // bad shift stays for longer. They double after each shift that doesn't bring more good pairs than ever before.
+    // Where the last don't suffice, more mostly don't either.
     static constexpr i64 first_restarts = 8, most_restarts = 256;
-    // Of the next shift from the first pair that isn't good, as a share of the last one's from this shift. The smaller
-    // it is, the sooner a far shift arrives; but the errors of the last value grow with its inverse.
+    // How far the next shift lies below the first pair that isn't good, as a share of the last wanted value's distance
+    // from this shift. The smaller it is, the sooner a far shift arrives; but the errors of the last value grow with
+    // its inverse.
     static constexpr double next_distance = 1e-3;
     // The first shift where A isn't definite, as a share of its usual row.
     static constexpr double first_distance = 1e-8;
@@ -108,15 +110,17 @@ private:
         }
     }
 
-    // Places the shift that far below the first pair after so many good ones, or at least behind the last of these, if
-    // only good ones lie below it; and else below all. Returns how many lie below it.
+    // Places the shift that far below the first pair after so many good ones; where that is below all, midway between
+    // it and the last good one. If others than good ones lie below it, it goes below all. Returns how many lie below
+    // it.
     i64 move_shift(i64 good, T distance)
     {
         T shift = value(good) - distance;
         if (good > 0 && shift <= value(0)) shift = std::midpoint(value(good - 1), value(good));
         while (good > 0 && value(good - 1) >= shift) --good;
         if (good > 0 && fits_memory(2 * factor_.numbers())) {
-            if (!between_) factor_below(value(0), far_distance);  // where the factor stays until all lie above again
+            // The factor that this makes is used until a shift lies below all again.
+            if (!between_) factor_below(value(0), far_distance);
             between_.emplace(factor_, op_.b, shift);
             if (between_->values_below() == good) return good;
         }
@@ -126,19 +130,19 @@ private:
     }
 
     // Whether the next shift should lie between the good pairs and the first other one. The last shift has a value at
-    // the distance `nearest`, and may have changed how many pairs are good.
-    bool pays_between(i64 first, bool changed, bool converged, T nearest) const
+    // the distance `nearest`. It is stuck if just the pairs below it are good, as it added none and spoilt none.
+    bool pays_between(i64 first, bool stuck, bool converged, T nearest) const
     {
-        // Rounding may let a singular matrix be factored. Then copies of the zero may be missing.
+        // Rounding may let a singular matrix be factored. Then copies of the zero may be missing. Its usual row is
+        // near 1.
         if (nearest < most_errors_of_zero * epsilon<T>) return false;
         // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
         // spread wider than their distance from the lowest value.
         if (!converged) return value(first) - value(0) > value(count_ - 1) - value(first);
-        // Where all have converged, rounding errors spoil the others. A shift that gained good pairs, or spoilt some of
-        // those below it, is worth another one between. But one that changed nothing and was already next to the value,
-        // at less than its size, has nothing more to give: the pair suffers from those of other shifts, whose rounding
-        // errors differ. Then all should come from one below.
-        return changed || nearest > std::abs(value(first));
+        // Where all have converged, rounding errors spoil the others. Another shift between is worth it, unless the
+        // last one is stuck although it was already next to the value, at less than its size. Then the pair suffers
+        // from those of other shifts, whose rounding errors differ, and all should come from one below.
+        return !stuck || nearest > std::abs(value(first));
     }
 
     // Leaves the pairs in pairs_, the lowest first, and returns the outcome.
@@ -147,7 +151,7 @@ private:
         Request request = request_;
         request.largest = request.vectors = true;
         request.true_residuals = false;
-        i64 below = 0, most_good = 0;  // those below the shift are good
+        i64 below = 0, most_good = 0;  // those below the shift were good when it was placed
         for (i64 restarts = first_restarts;;) {
             Operator<T> inverse(op_, halves());
             request.count = count_ - below;
@@ -162,7 +166,7 @@ private:
             most_good = std::max(good, most_good);
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
-            const bool between = pays_between(first, good != below, converged, 1 / largest);
+            const bool between = pays_between(first, good == below, converged, 1 / largest);
             below = move_shift(between ? first : 0, T(next_distance) / last);
         }
     }
