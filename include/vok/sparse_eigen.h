@@ -5,8 +5,8 @@
  *   vok_sparse_d_ev_i4("S", pm, a, descr, 10, &found, values, vectors, residuals);
  *
  * Matrices are CSR handles, or BSR handles whose blocks lie by rows if they count from 0 and else by columns. They are
- * only read, so that other threads may use them meanwhile. Values come in ascending order, a multiple one as often as it
- * occurs. Equal calls start from equal random numbers.
+ * only read, so that other threads may use them meanwhile. Values come in ascending order, a multiple one as often as
+ * it occurs. Equal calls start from equal random numbers.
  * For matrices in single precision, a copy in double precision gives the smallest values, which would drown in rounding
  * errors; also the largest where they are small beside the others.
  *
@@ -17,8 +17,8 @@
  * come first for the largest values, and where a factor would take as long. They come last where it wouldn't fit into
  * memory, and for a B that isn't definite. Dense LAPACK finds a large part of all eigenvalues. For the smallest ones, B
  * may have rows of zeros, as nodes without mass have. Wanted values far outside the rest don't hide the others, but take
- * another factor. Where they are some twelve decades larger than others, or than the gaps between these, the others may be
- * lost beside them: then the outcome tells so.
+ * another factor. Where they are some twelve decades larger than others, or than the gaps between these, the others may
+ * be lost beside them: then the outcome tells so.
  *
  * Two methods can be asked for.
  *
