@@ -75,8 +75,9 @@
  * sets VOK_PDS_PARAMETERS_GIVEN = 1 and VOK_PDS_MOST_STEPS = 0, and looks at VOK_PDS_REPLACED_PIVOTS and
  * VOK_PDS_BACKWARD_ERROR.
  *
- * Rounding can hide a singular matrix, mostly a large one or one in single precision: then a system without a solution
- * gets a huge x without an error. So may any system without a solution, if an unrelated equation stands beside it.
+ * Rounding can hide a singular matrix, mostly a large one, one in single precision or one whose entries span many
+ * decades: then a system without a solution gets a huge x without an error. So may any system without a solution, if an
+ * unrelated equation stands beside it.
  *
  * Marked rows. If VOK_PDS_PARTIAL_SOLVE or VOK_PDS_SCHUR is not 0, the analysis reads n entries of perm: 1 marks a
  * row, 0 doesn't. At least one is marked. There is no matching then. Below, index 2 stands for the m marked rows and

@@ -251,7 +251,7 @@ TEST(JudgedSolve, EquationsThatContradictEachOtherAreAnError)
 }
 
 // Substances that pass between four closed compartments. What flows in can't leave, and beside the fast exchanges that
-// is as small as rounding errors.
+// is as small as rounding errors. In other such systems x is so large that its own rounding errors hide it; those pass.
 TEST(JudgedSolve, AClosedSystemWithAnInflowHasNoSteadyState)
 {
     const struct {
@@ -805,7 +805,7 @@ TEST(JudgedSolve, ExtendedResidualsGiveTheLastDigits)
                 solver.pass(a);
                 solver.pass(force);
                 EXPECT_EQ(solver.call(13), 0);
-                // In double precision, they have but 64 bits.
+                // The residuals of doubles have 64 bits, which isn't enough for all digits of these chains.
                 const double largest = largest_difference(expected, Numbers(n));
                 EXPECT_LT(largest_difference(solver.x, expected) / largest, single ? 1e-7 : 1e-5)
                     << "type " << type << ", chain " << chain;
