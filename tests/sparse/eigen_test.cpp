@@ -621,6 +621,24 @@ TEST(Eigenvalues, AutomaticMethodIsAccurateBesideAZero)
     expect_near(result.e, {0, 1, 1}, 1e-9);
 }
 
+// A chain whose springs take turns being soft and stiff. Its free end hardly vibrates, at 0 but for rounding, although
+// the matrix can be factored; a gap lies between that and all others.
+TEST(Eigenvalues, AutomaticMethodFindsTheOthersBehindAZero)
+{
+    for (const double ratio : {1.5, 3., 10.})
+        for (const i64 n : {16, 100, 400}) {
+            Spectrum chain{tridiagonal(n, ratio, 1 + ratio * ratio), {}, {}};
+            chain.a.at[{0, 0}] = 1;
+            const Result result = solve(chain, {.k0 = 4, .method = VOK_EV_AUTOMATIC});
+            EXPECT_EQ(result.pm[VOK_EV_OUTCOME], VOK_EV_CONVERGED) << ratio << " " << n;
+            for (i64 i = 0; i < 4; ++i) {
+                const double value = result.e[size_t(i)], error = 1e-9 * ratio * ratio;
+                EXPECT_LE(values_below(chain, value - error), i) << ratio << " " << n << " " << value;
+                EXPECT_GT(values_below(chain, value + error), i) << ratio << " " << n << " " << value;
+            }
+        }
+}
+
 // Far below the others, one value leaves its rounding errors in them; and A is definite where B isn't.
 TEST(Eigenvalues, AutomaticMethodAgreesWithKrylov)
 {

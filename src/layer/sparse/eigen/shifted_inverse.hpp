@@ -2,7 +2,8 @@
 //
 // The first shift is 0, or the next one below at which the matrix is definite. If the pairs that it gives aren't all
 // good after a few restarts, they still tell where the wanted values lie, and the shift moves close to them, where the
-// inverse sets them further apart from the others. Mostly that is a place below all values. But where some lie so far
+// inverse sets them further apart from the others. Only where 0 is a value itself, and rounding let the matrix be
+// factored all the same, do they tell too little, and the shift takes a step back. Mostly that is a place below all values. But where some lie so far
 // out that the others look alike from there, or are so small that a shift which suits the others spoils them, it is the
 // place behind these. There A - s B isn't definite, and its pivots tell whether any values are missing among those
 // below.
@@ -129,13 +130,15 @@ private:
         return 0;
     }
 
+    // Rounding may let a singular matrix be factored, whose usual row is near 1.
+    static bool lies_on_value(T nearest) { return nearest < most_errors_of_zero * epsilon<T>; }
+
     // Whether the next shift should lie between the good pairs and the first other one. The last shift has a value at
     // the distance `nearest`. It is stuck if just the pairs below it are good, as it added none and spoilt none.
     bool pays_between(i64 first, bool stuck, bool converged, T nearest) const
     {
-        // Rounding may let a singular matrix be factored. Then copies of the zero may be missing. Its usual row is
-        // near 1.
-        if (nearest < most_errors_of_zero * epsilon<T>) return false;
+        // Copies of the value may be missing.
+        if (lies_on_value(nearest)) return false;
         // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
         // spread wider than their distance from the lowest value.
         if (!converged) return value(first) - value(0) > value(count_ - 1) - value(first);
@@ -167,7 +170,8 @@ private:
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
             const bool between = pays_between(first, good == below, converged, 1 / largest);
-            below = move_shift(between ? first : 0, T(next_distance) / last);
+            const bool blind = factor_.shift == 0 && lies_on_value(1 / largest);
+            below = move_shift(between ? first : 0, std::max(T(next_distance) / last, T(blind ? first_distance : 0)));
         }
     }
 
