@@ -1,34 +1,89 @@
-// The BLAS behind the core and its LAPACK multiply the column below a pivot by the pivot's reciprocal. That of a
-// denormal number can be infinite, and makes NaNs of zeros. The linker leads the factorizations and the scaling of
-// vectors here; where the reciprocal overflows or loses digits, the column is divided.
+// The LU factorizations behind the core don't take tiny pivots: some versions skip a denormal one without a word, and
+// others multiply the column below a pivot by its reciprocal, which can be infinite and makes NaNs of zeros. The linker
+// leads these factorizations here. Full matrices are factored by our own; for band matrices, columns are divided where
+// the reciprocal overflows or loses digits.
 #include <vok/types.h>
 
 #include <cmath>
 #include <utility>
 
-#include "common/scalar.hpp"
+#include "core/blas/extremes.hpp"
+#include "core/lapack/small_factor.hpp"
 
 namespace vok::core {
 namespace {
 
-// These factorizations scale nothing but those columns.
-constinit thread_local bool factoring = false;
+// Takes the next `width` columns of L off a column of A, whose elements there become those of U.
+template <int width, class T> void subtract(i64 m, const T* l, i64 ld, T* x)
+{
+    T known[width];
+    for (int k = 0; k < width; ++k) {
+        known[k] = x[k];
+        for (int before = 0; before < k; ++before) known[k] -= product(l[k + before * ld], known[before]);
+        x[k] = known[k];
+    }
+    for (i64 i = width; i < m; ++i) {
+        T sum = x[i];
+        for (int k = 0; k < width; ++k) sum -= product(l[i + k * ld], known[k]);
+        x[i] = sum;
+    }
+}
 
-class Factorization {
-public:
-    ~Factorization() { mark_ = outer_; }
+// Factors the few columns that are left when LAPACK has halved a matrix often enough, one by one. Rows are counted from
+// 1 in ipiv. Returns the position of the first zero pivot, or 0.
+template <class T> i64 factor_columns(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
+{
+    i64 zero = 0;
+    with_widest_vectors([&](auto) {
+        for (i64 j = 0; j < n; ++j) {
+            T* const x = a + j * lda;
+            const i64 before = std::min(j, m);
+            for (i64 i = 0; i < before; ++i) std::swap(x[i], x[ipiv[i] - 1]);
+            i64 k = 0;
+            for (; k + 4 <= before; k += 4) subtract<4>(m - k, a + k * (lda + 1), lda, x + k);
+            for (; k < before; ++k) subtract<1>(m - k, a + k * (lda + 1), lda, x + k);
+            if (j >= m) continue;
 
-private:
-    bool& mark_ = factoring;  // to look a thread's variable up takes time
-    const bool outer_ = std::exchange(mark_, true);
+            ipiv[j] = j + own::amax(m - j, x + j, 1);
+            const i64 pivot = ipiv[j] - 1;
+            if (x[pivot] == T(0)) {
+                if (!zero) zero = j + 1;
+                continue;
+            }
+            for (i64 l = 0; l <= j && pivot != j; ++l) std::swap(a[j + l * lda], a[pivot + l * lda]);
+            small::divide(m - j - 1, x + j + 1, x[j]);
+        }
+    });
+    return zero;
+}
+
+// What getf2_k reads of its arguments.
+template <class T> struct Panel {
+    T* a;
+    const void* unused;
+    i64* ipiv;
+    const void* more_unused[3];
+    i64 m, n, k, lda;
 };
 
-// Scales x, or divides it by the pivot, which stands before it. Apart from the rest, which small factorizations notice.
-template <class T, class Scale> [[gnu::noinline]] int divide_or(const Scale& scale, i64 n, T* x)
+// `columns` are the first one and the end of a diagonal block, whose rows go on to the last one; null for all.
+template <class T> i64 factor(const Panel<T>& panel, const i64* columns)
 {
-    if (!factoring) return scale();
+    const i64 first = columns ? columns[0] : 0, last = columns ? columns[1] : panel.n;
+    i64* const ipiv = panel.ipiv + first;
+    const i64 zero = factor_columns(panel.m - first, last - first, panel.a + first * (panel.lda + 1), panel.lda, ipiv);
+    for (i64 j = 0; j < std::min(panel.m, last) - first; ++j) ipiv[j] += first;
+    return zero;
+}
+
+// The band factorizations scale nothing but the columns below their pivots.
+constinit thread_local bool factoring_band = false;
+
+// Scales x, or divides it by the pivot, which stands before it.
+template <class T, class Scale> void scale_column(i64 n, T factor, T* x, const Scale& scale)
+{
+    if (std::isnormal(magnitude(factor)) || !factoring_band) return scale();
     for (i64 i = 0; i < n; ++i) x[i] /= x[-1];
-    return 0;
 }
 
 }  // namespace
@@ -37,45 +92,27 @@ template <class T, class Scale> [[gnu::noinline]] int divide_or(const Scale& sca
 extern "C" {
 
 #define FACTORIZATIONS(p, T)                                                                                  \
-    i64 __real_##p##getf2_k(void*, i64*, i64*, T*, T*, i64);                                                  \
-    i64 __wrap_##p##getf2_k(void* matrix, i64* rows, i64* columns, T* a, T* b, i64 position)                  \
+    i64 __wrap_##p##getf2_k(const Panel<T>* panel, const i64*, const i64* columns, T*, T*, i64)               \
     {                                                                                                         \
-        const Factorization factorization;                                                                    \
-        return __real_##p##getf2_k(matrix, rows, columns, a, b, position);                                    \
+        return factor(*panel, columns);                                                                       \
     }                                                                                                         \
     void __real_##p##gbtrf_(const i64*, const i64*, const i64*, const i64*, T*, const i64*, i64*, i64*);      \
     void __wrap_##p##gbtrf_(const i64* m, const i64* n, const i64* kl, const i64* ku, T* ab, const i64* ldab, \
                             i64* ipiv, i64* info)                                                             \
     {                                                                                                         \
-        const Factorization factorization;                                                                    \
+        factoring_band = true;                                                                                \
         __real_##p##gbtrf_(m, n, kl, ku, ab, ldab, ipiv, info);                                               \
+        factoring_band = false;                                                                               \
+    }                                                                                                         \
+    void __real_##p##scal_(const i64* n, const T* alpha, T* x, const i64* incx);                              \
+    void __wrap_##p##scal_(const i64* n, const T* alpha, T* x, const i64* incx)                               \
+    {                                                                                                         \
+        scale_column(*n, *alpha, x, [=] { __real_##p##scal_(n, alpha, x, incx); });                           \
     }
 FACTORIZATIONS(s, float)
 FACTORIZATIONS(d, double)
 FACTORIZATIONS(c, vok_complex8)
 FACTORIZATIONS(z, vok_complex16)
-
-#ifdef __x86_64__
-// A complex factor comes as two numbers, which the last argument tells.
-#    define SCALING(name, T, ...)                                                                                 \
-        int __real_##name(i64, i64, i64, Real<T>, __VA_OPT__(Real<T>, ) T*, i64, T*, i64, T*, i64);               \
-        int __wrap_##name(i64 n, i64, i64, Real<T> re, __VA_OPT__(Real<T> im, ) T* x, i64 incx, T*, i64, T*, i64) \
-        {                                                                                                         \
-            const auto scale = [=] {                                                                              \
-                return __real_##name(n, 0, 0, re, __VA_OPT__(im, ) x, incx, nullptr, 0, nullptr, 0);              \
-            };                                                                                                    \
-            return std::isnormal(magnitude(T{re __VA_OPT__(, im)})) ? scale() : divide_or(scale, n, x);           \
-        }
-#    define PROCESSOR(name)                            \
-        SCALING(sscal_k_##name, float)                 \
-        SCALING(dscal_k_##name, double)                \
-        SCALING(cscal_k_##name, vok_complex8, complex) \
-        SCALING(zscal_k_##name, vok_complex16, complex)
-PROCESSOR(HASWELL)
-PROCESSOR(ZEN)
-PROCESSOR(SKYLAKEX)
-PROCESSOR(COOPERLAKE)
-#endif
 }
 
 }  // namespace vok::core

@@ -1,5 +1,5 @@
-// The BLAS behind the core has kernels of their own for processors with AVX-512, and some give wrong results. The
-// linker leads all calls of those here, those from inside that BLAS and its LAPACK too.
+// The BLAS behind the core has kernels for AVX-512 that give wrong results. The linker leads all calls of them and of
+// their namesakes for other processors here, those from inside that BLAS and its LAPACK too.
 #include <vok/types.h>
 
 #include <limits>
@@ -50,8 +50,7 @@ int by_columns(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const 
 
 // CMakeLists.txt names the same kernels to the linker.
 extern "C" {
-PROCESSOR(SKYLAKEX)
-PROCESSOR(COOPERLAKE)
+#    include "processors.inc"
 
 // After the last group of eight elements, this sum adds the vector's first elements in place of its last ones. The
 // kernel for the older processor is right.

@@ -96,10 +96,7 @@ int hemv(Hemv* kernel, i64 n, vok_complex16 alpha, const vok_complex16* a, i64 l
 
 // CMakeLists.txt names the same kernels to the linker.
 extern "C" {
-PROCESSOR(HASWELL)
-PROCESSOR(ZEN)
-PROCESSOR(SKYLAKEX)
-PROCESSOR(COOPERLAKE)
+#    include "processors.inc"
 }
 
 }  // namespace vok::core
