@@ -66,18 +66,10 @@ enum {
 enum { VOK_SPARSE_LOWER = 40, VOK_SPARSE_UPPER = 41, VOK_SPARSE_FULL = 42 };
 enum { VOK_SPARSE_NON_UNIT = 50, VOK_SPARSE_UNIT = 51 };
 
+#include <vok/rows/sparse_handles.h>
+
 #ifdef __cplusplus
-namespace vok {
-namespace sparse {
-template <class> struct Handle;
-}
-}  // namespace vok
-typedef vok::sparse::Handle<int32_t> vok_sparse_handle_i4;
-typedef vok::sparse::Handle<int64_t> vok_sparse_handle_i8;
 extern "C" {
-#else
-typedef struct vok_sparse_handle_i4 vok_sparse_handle_i4;
-typedef struct vok_sparse_handle_i8 vok_sparse_handle_i8;
 #endif
 
 // The names of a row: VOK_SPARSE_P(order) is vok_sparse_d_order_i4 among the rows of a value type, and
