@@ -12,8 +12,8 @@
  * All ranks make each call, phase -1 too, with the same scalars and the same iparm, but for VOK_PDS_FIRST_OWN_ROW and
  * VOK_PDS_LAST_OWN_ROW; a difference that would matter is error -1. They all get the same error and the same results in
  * iparm. Arrays that are empty, or another rank's, may be null. Each rank factors and substitutes on one thread, so
- * start as many as there are cores; the analysis and the residuals of a refinement also use threads. Rank 0 prints, also
- * why another rank refuses a call, and asks whether to stop.
+ * start as many as there are cores; the analysis and the residuals of a refinement also use threads. Rank 0 prints,
+ * also why another rank refuses a call, and asks whether to stop.
  *
  *   VOK_PDS_LAYOUT, fixed by the analysis    the matrix and b    x
  *   0                                        on rank 0           on rank 0

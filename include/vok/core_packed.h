@@ -26,8 +26,8 @@ extern "C" {
 #include <vok/rows/packed_products.inc>
 #undef VOK_PLAIN_PACKER
 
-/* The bare sums of a product of integers, for the layer to add up parts of the depth. They are stored by columns without
- * gaps: sums := (op(A) + ao) * (op(B) + bo). */
+/* The bare sums of a product of integers, for the layer to add up parts of the depth. They are stored by columns
+ * without gaps: sums := (op(A) + ao) * (op(B) + bo). */
 #define VOK_SUMS_ARGUMENTS(A, B)                                                                          \
     letter(transa), letter(transb), size(m), size(n), size(k), in(A, a), size(lda), value(A, ao),         \
         in(B, b), size(ldb), value(A, bo), out(double, sums)

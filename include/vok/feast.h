@@ -6,8 +6,8 @@
  * e and res have room for m0 values, x for m0 vectors. The first *m of them are the result, in ascending order; the
  * vectors are orthonormal in the product of B. A residual is |A x - e B x| / (|B x| max(|emin|, |emax|)), for a pencil
  * after a scaling that brings the diagonal of B near 1: its unknowns may have any units. *epsout is the largest one and
- * *loop the number of filterings. Rounding makes zeros, as those of a body without supports, a little negative: for them,
- * emin must lie a little below 0. All arguments go by reference, all memory is the caller's. */
+ * *loop the number of filterings. Rounding makes zeros, as those of a body without supports, a little negative: for
+ * them, emin must lie a little below 0. All arguments go by reference, all memory is the caller's. */
 #ifndef VOK_FEAST_H
 #define VOK_FEAST_H
 

@@ -84,8 +84,8 @@
  * 1 for the others. Neither partial solves nor Schur complements are judged: check VOK_PDS_REPLACED_PIVOTS. Where
  * pivots were replaced, a Schur complement may be off by 10 per cent.
  *
- *   Partial solves are unrefined. With 1 or 2, the unmarked rows of b count as 0 and are not read; with 1 or 3, only the
- *   marked rows of the solution are written. Each solve may choose from 0 to 3.
+ *   Partial solves are unrefined. With 1 or 2, the unmarked rows of b count as 0 and are not read; with 1 or 3, only
+ *   the marked rows of the solution are written. Each solve may choose from 0 to 3.
  *
  *   A Schur complement is S = A22 - A21 inv(A11) A12. With 1 and 2, phases 12 and 22 write it to x: m x m by rows, both
  *   triangles, the marked rows ascending; 13 and 23 are refused. 1 allows no solve. 2 also factors S: 33 works, 331
@@ -131,22 +131,22 @@ enum {
     VOK_PDS_SOLUTION_OVER_B = 5,
     /* Out: the steps of refinement, those of GMRES included. The one that finds nothing left to correct counts. */
     VOK_PDS_STEPS_TAKEN = 6,
-    /* The most steps of plain refinement. If negative, residuals have higher precision; with VOK_PDS_TOLERANCE = 0, they
-     * correct x until it no longer gets better. Where the steps don't suffice, GMRES on the factor goes on, unless this
-     * is 0. Default: 10, but 0 for types 2 and 4. */
+    /* The most steps of plain refinement. If negative, residuals have higher precision; with VOK_PDS_TOLERANCE = 0,
+     * they correct x until it no longer gets better. Where the steps don't suffice, GMRES on the factor goes on, unless
+     * this is 0. Default: 10, but 0 for types 2 and 4. */
     VOK_PDS_MOST_STEPS = 7,
     /* k > 0: refinement stops at a backward error of 10^-k. It also stops when it gains nothing. Default: 14, in single
      * precision 6. */
     VOK_PDS_TOLERANCE = 8,
-    /* k: pivots up to 10^-k times the largest scaled entry are replaced, by the larger of that and of the square root of
-     * the precision times that entry; not for types 2 and 4. Default, also for 0: 14, in single precision 6. */
+    /* k: pivots up to 10^-k times the largest scaled entry are replaced, by the larger of that and of the square root
+     * of the precision times that entry; not for types 2 and 4. Default, also for 0: 14, in single precision 6. */
     VOK_PDS_SMALL_PIVOTS = 9,
     /* A. 1: scaling, 0: none. Default: 1, but 0 for types 2 and 4. */
     VOK_PDS_SCALING = 10,
     /* 0 solves with A, 1 with its conjugate transpose, 2 with its transpose. */
     VOK_PDS_TRANSPOSITION = 11,
-    /* A. 1: where the diagonal needs it, a matching moves large entries there, or pairs rows for 2x2 pivots (types -2, -4
-     * and 6). Default: 1, but 0 for types 2 and 4. With whole blocks there is neither scaling nor matching. */
+    /* A. 1: where the diagonal needs it, a matching moves large entries there, or pairs rows for 2x2 pivots (types -2,
+     * -4 and 6). Default: 1, but 0 for types 2 and 4. With whole blocks there is neither scaling nor matching. */
     VOK_PDS_MATCHING = 12,
     /* Out: the pivots that were replaced. */
     VOK_PDS_REPLACED_PIVOTS = 13,

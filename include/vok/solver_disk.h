@@ -22,14 +22,14 @@
  *   44       the entries for U stand in entry_source and entry_row behind so many for L
  *   46       the schedule: 2 keeps one panel and one source in memory, 0 and 3 a chain of tree nodes; others do nothing
  *   68       the address of six pointers. Five are the tables of schedules 0 and 3, for a complete binary tree with the
- *            leaves numbered first and the inner nodes in postorder: the lowest height of each level (leaves have 1), and
- *            depth + 1; for each leaf the nodes up to the root; likewise 1 where it is that node's last leaf; the first
- *            leaf below each node (0 for a leaf); each node's height. The sixth is the factor's diagonal: a value for
- *            each column, or two with Bunch and Kaufman's pivots.
+ *            leaves numbered first and the inner nodes in postorder: the lowest height of each level (leaves have 1),
+ *            and depth + 1; for each leaf the nodes up to the root; likewise 1 where it is that node's last leaf; the
+ *            first leaf below each node (0 for a leaf); each node's height. The sixth is the factor's diagonal: a value
+ *            for each column, or two with Bunch and Kaufman's pivots.
  *
- * Factorizations write the files of L and U, the pivots and the diagonal. They return `error`: 0; -1 for a pivot that is
- * zero or not finite, for lists that contradict each other, and if vok_serv_progress asks to stop at 0 or 100 percent;
- * -13 if it does so in between; -2 without memory; -20 or less together with word 10.
+ * Factorizations write the files of L and U, the pivots and the diagonal. They return `error`: 0; -1 for a pivot that
+ * is zero or not finite, for lists that contradict each other, and if vok_serv_progress asks to stop at 0 or 100
+ * percent; -13 if it does so in between; -2 without memory; -20 or less together with word 10.
  *   l_entry_start       for each column, where its entries of A start in their files; l_entry_pos, entry_source and
  *                       entry_row are buffers for those of one supernode. A negative position is a mirrored entry.
  *   value_column, perm  for scaling: the column of each value, and that of A for each column of the factor

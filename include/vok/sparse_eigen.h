@@ -16,9 +16,9 @@
  * A^T A in the same way, or from the R of a sparse QR factorization where squares would drown them. Products with A
  * come first for the largest values, and where a factor would take as long. They come last where it wouldn't fit into
  * memory, and for a B that isn't definite. Dense LAPACK finds a large part of all eigenvalues. For the smallest ones, B
- * may have rows of zeros, as nodes without mass have. Wanted values far outside the rest don't hide the others, but take
- * another factor. Where they are some twelve decades larger than others, or than the gaps between these, the others may
- * be lost beside them: then the outcome tells so.
+ * may have rows of zeros, as nodes without mass have. Wanted values far outside the rest don't hide the others, but
+ * take another factor. Where they are some twelve decades larger than others, or than the gaps between these, the
+ * others may be lost beside them: then the outcome tells so.
  *
  * Two methods can be asked for.
  *
@@ -37,8 +37,8 @@
  *
  * Other statuses: VOK_SPARSE_INVALID_VALUE for a wrong letter, k0 outside 1 .. order, a basis smaller than k0, and
  * matrices that aren't square or of one order, or that have only the triangle that isn't read.
- * VOK_SPARSE_NOT_SUPPORTED for another format or value type, a unit diagonal, a B that is singular or can't be factored,
- * and a pencil whose matrices differ in format, base, type or triangle. */
+ * VOK_SPARSE_NOT_SUPPORTED for another format or value type, a unit diagonal, a B that is singular or can't be
+ * factored, and a pencil whose matrices differ in format, base, type or triangle. */
 #ifndef VOK_SPARSE_EIGEN_H
 #define VOK_SPARSE_EIGEN_H
 

@@ -9,8 +9,8 @@
  *   [2]  N when the diagonal is stored, U when it is all ones
  *   [3]  C when the arrays count from 0 and dense matrices are stored by rows, F when they count from 1
  *        and dense matrices are stored by columns
- * Matrices of all kinds but G are square: m and k are equal. An empty matrix in blocks (BSR) leaves the result as it is,
- * whatever beta says. */
+ * Matrices of all kinds but G are square: m and k are equal. An empty matrix in blocks (BSR) leaves the result as it
+ * is, whatever beta says. */
 #ifndef VOK_SPBLAS_H
 #define VOK_SPBLAS_H
 
