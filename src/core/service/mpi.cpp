@@ -15,9 +15,9 @@ const vok_mpi_wrapper* load_wrappers()
     // isn't.
     Dl_info unused;
     void* core = nullptr;
-    char folder[PATH_MAX] = "", path[PATH_MAX + 16];
+    char folder[PATH_MAX] = "", path[PATH_MAX + 32];
     const bool found = dladdr1(table, &unused, &core, RTLD_DL_LINKMAP) && dlinfo(core, RTLD_DI_ORIGIN, folder) == 0;
-    std::snprintf(path, sizeof path, "%s%slibvok_mpi.so", folder, found ? "/" : "");
+    std::snprintf(path, sizeof path, "%s%s%s", folder, found ? "/" : "", VOK_MPI_LIBRARY);
     void* const library = dlopen(path, RTLD_NOW);
     void* const fill = library ? dlsym(library, "vok_mpi_fill_wrappers") : nullptr;
     if (!fill) {
