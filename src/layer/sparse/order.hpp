@@ -43,7 +43,7 @@ void sort_keys(const I* keys, i64 first, i64 last, const Exchange& exchange, con
 template <class T, class I> void sort_short_run(I* keys, i64 size, T* values)
 {
     I old_keys[short_run], places[short_run] = {};
-    T old_values[short_run];
+    T old_values[short_run] = {};
     std::fill(std::copy_n(keys, size, old_keys), std::end(old_keys), std::numeric_limits<I>::max());
     std::copy_n(values, size, old_values);
     for (I k = 0; k < I(size); ++k)
