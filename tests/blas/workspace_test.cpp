@@ -6,7 +6,9 @@
 #include <atomic>
 #include <barrier>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
+#include <string>
 #include <thread>
 
 #include "support.hpp"
@@ -54,6 +56,14 @@ TEST(Workspaces, AreSharedWhereMemoryIsShort)
     };
     EXPECT_EXIT(multiply(), testing::ExitedWithCode(0), "");
 }
+
+#ifndef __SANITIZE_ADDRESS__  // which maps terabytes
+TEST(Workspaces, AreOnlyMappedForCalls)
+{
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    EXPECT_EQ(std::system(("ulimit -v 120000; '" + program + "' --gtest_list_tests >/dev/null").c_str()), 0);
+}
+#endif
 
 TEST(Workspaces, StayWhenTheProgramEndsDuringACall)
 {

@@ -1,10 +1,9 @@
-// The LU factorizations behind the core don't take tiny pivots: some versions skip a denormal one without a word, and
-// others multiply the column below a pivot by its reciprocal, which can be infinite and makes NaNs of zeros. The linker
-// leads these factorizations here. Full matrices are factored by our own; for band matrices, columns are divided where
-// the reciprocal overflows or loses digits.
+// The LU factorization behind the core doesn't take tiny pivots. Some versions skip a denormal one without a word, and
+// others multiply the column below it by its reciprocal, which can be infinite and makes NaNs of zeros. It halves a
+// matrix until a few columns are left, and the linker leads it here for these.
 #include <vok/types.h>
 
-#include <cmath>
+#include <algorithm>
 #include <utility>
 
 #include "core/blas/extremes.hpp"
@@ -29,8 +28,7 @@ template <int width, class T> void subtract(i64 m, const T* l, i64 ld, T* x)
     }
 }
 
-// Factors the few columns that are left when LAPACK has halved a matrix often enough, one by one. Rows are counted from
-// 1 in ipiv. Returns the position of the first zero pivot, or 0.
+// Rows are counted from 1 in ipiv. Returns the position of the first zero pivot, or 0.
 template <class T> i64 factor_columns(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
 {
     i64 zero = 0;
@@ -76,43 +74,20 @@ template <class T> i64 factor(const Panel<T>& panel, const i64* columns)
     return zero;
 }
 
-// The band factorizations scale nothing but the columns below their pivots.
-constinit thread_local bool factoring_band = false;
-
-// Scales x, or divides it by the pivot, which stands before it.
-template <class T, class Scale> void scale_column(i64 n, T factor, T* x, const Scale& scale)
-{
-    if (std::isnormal(magnitude(factor)) || !factoring_band) return scale();
-    for (i64 i = 0; i < n; ++i) x[i] /= x[-1];
-}
-
 }  // namespace
 
 // CMakeLists.txt names the same functions to the linker.
 extern "C" {
 
-#define FACTORIZATIONS(p, T)                                                                                  \
-    i64 __wrap_##p##getf2_k(const Panel<T>* panel, const i64*, const i64* columns, T*, T*, i64)               \
-    {                                                                                                         \
-        return factor(*panel, columns);                                                                       \
-    }                                                                                                         \
-    void __real_##p##gbtrf_(const i64*, const i64*, const i64*, const i64*, T*, const i64*, i64*, i64*);      \
-    void __wrap_##p##gbtrf_(const i64* m, const i64* n, const i64* kl, const i64* ku, T* ab, const i64* ldab, \
-                            i64* ipiv, i64* info)                                                             \
-    {                                                                                                         \
-        factoring_band = true;                                                                                \
-        __real_##p##gbtrf_(m, n, kl, ku, ab, ldab, ipiv, info);                                               \
-        factoring_band = false;                                                                               \
-    }                                                                                                         \
-    void __real_##p##scal_(const i64* n, const T* alpha, T* x, const i64* incx);                              \
-    void __wrap_##p##scal_(const i64* n, const T* alpha, T* x, const i64* incx)                               \
-    {                                                                                                         \
-        scale_column(*n, *alpha, x, [=] { __real_##p##scal_(n, alpha, x, incx); });                           \
+#define FACTORIZATION(p, T)                                                                     \
+    i64 __wrap_##p##getf2_k(const Panel<T>* panel, const i64*, const i64* columns, T*, T*, i64) \
+    {                                                                                           \
+        return factor(*panel, columns);                                                         \
     }
-FACTORIZATIONS(s, float)
-FACTORIZATIONS(d, double)
-FACTORIZATIONS(c, vok_complex8)
-FACTORIZATIONS(z, vok_complex16)
+FACTORIZATION(s, float)
+FACTORIZATION(d, double)
+FACTORIZATION(c, vok_complex8)
+FACTORIZATION(z, vok_complex16)
 }
 
 }  // namespace vok::core

@@ -24,12 +24,14 @@ int by_columns(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const 
 
 }  // namespace
 
-// The kernels for small products read A and B even if alpha is 0. Those for large ones don't, and get these calls.
+// The kernels for small products read A and B even if alpha is 0. Those for single precision share a table of offsets
+// between all threads in some versions, if A and B are both transposed. The kernels for large products get these calls.
 #    define PERMIT(R, name)                                                              \
         int __real_##name(int transa, int transb, i64 m, i64 n, i64 k, R alpha, R beta); \
         int __wrap_##name(int transa, int transb, i64 m, i64 n, i64 k, R alpha, R beta)  \
         {                                                                                \
-            return alpha != 0 ? __real_##name(transa, transb, m, n, k, alpha, beta) : 0; \
+            if (alpha == 0 || (transa && transb && sizeof(R) == 4)) return 0;            \
+            return __real_##name(transa, transb, m, n, k, alpha, beta);                  \
         }
 #    define PRODUCT(name, transb, ...)                                                                        \
         int __real_##name(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const float* b, i64 ldb, \
@@ -46,7 +48,7 @@ int by_columns(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const 
 #    define PROCESSOR(name)                              \
         PERMIT(float, sgemm_small_matrix_permit_##name)  \
         PERMIT(double, dgemm_small_matrix_permit_##name) \
-        PRODUCTS(nn_##name, 'N') PRODUCTS(tn_##name, 'N') PRODUCTS(nt_##name, 'T') PRODUCTS(tt_##name, 'T')
+        PRODUCTS(nn_##name, 'N') PRODUCTS(tn_##name, 'N') PRODUCTS(nt_##name, 'T')
 
 // CMakeLists.txt names the same kernels to the linker.
 extern "C" {

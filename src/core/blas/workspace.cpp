@@ -60,8 +60,10 @@ void* wait_for_workspace()
 
 }  // namespace
 
-extern "C" void* __wrap_blas_memory_alloc(int)
+extern "C" void* __wrap_blas_memory_alloc(int user)
 {
+    // At load, some versions ask for the workspace of a thread of their own. There is none.
+    if (user == 2) return nullptr;
     if (void* const workspace = kept_here().workspace.exchange(nullptr)) return workspace;
     if (void* const workspace = take_any(spare)) return workspace;
     if (void* const workspace = map_workspace()) return workspace;
