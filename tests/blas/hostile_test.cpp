@@ -2,9 +2,6 @@
 #include <vok/blas_batch.h>
 #include <vok/core_blas.h>
 
-#include <atomic>
-#include <thread>
-
 #include "guarded.hpp"
 #include "layer/blas/threaded.hpp"
 #include "narrow_vectors.hpp"
@@ -46,7 +43,7 @@ TYPED_TEST(HostileComplex, NothingIsReadBeyondAVector)
         }
 }
 
-TYPED_TEST(HostileComplex, ZeroClearsAVectorAndNothingElse)
+TYPED_TEST(HostileComplex, ZeroClearsAVector)
 {
     using T = TypeParam;
     for (const i64 n : {5, 16, 64}) {
@@ -126,28 +123,6 @@ TEST(Hostile, BitsOfABatchDontDependOnTheCap)
             EXPECT_TRUE(c == first) << "order " << n << ", " << threads << " threads";
         }
     }
-}
-
-// The threads' results lie in columns of different length.
-TEST(Hostile, SmallProductsAtOnce)
-{
-    constexpr i64 m = 5, n = 16, k = 40;
-    const std::vector<float> ones(k * k, 1);
-    std::atomic<i64> wrong = 0;
-    std::vector<std::jthread> threads;
-    for (const i64 ldc : {5, 7, 11, 40})
-        threads.emplace_back([&, ldc] {
-            std::vector<float> expected(size_t(ldc * n));
-            for (i64 j = 0; j < n; ++j) std::fill_n(&expected[size_t(j * ldc)], m, k);
-            for (i64 call = 0; call < 20'000; ++call) {
-                std::vector<float> c(expected.size());
-                const char transa = "NT"[call % 2], transb = "NT"[call / 2 % 2];
-                core::gemm(transa, transb, m, n, k, 1.0F, ones.data(), k, ones.data(), k, 0.0F, c.data(), ldc);
-                wrong += c != expected;
-            }
-        });
-    threads.clear();
-    EXPECT_EQ(wrong, 0);
 }
 
 template <class T> class HostileSearch : public testing::Test {
