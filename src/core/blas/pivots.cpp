@@ -39,6 +39,7 @@ template <class T> i64 factor_columns(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
             for (i64 i = 0; i < before; ++i) std::swap(x[i], x[ipiv[i] - 1]);
             i64 k = 0;
             for (; k + 4 <= before; k += 4) subtract<4>(m - k, a + k * (lda + 1), lda, x + k);
+            for (; k + 2 <= before; k += 2) subtract<2>(m - k, a + k * (lda + 1), lda, x + k);
             for (; k < before; ++k) subtract<1>(m - k, a + k * (lda + 1), lda, x + k);
             if (j >= m) continue;
 

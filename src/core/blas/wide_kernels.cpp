@@ -24,13 +24,15 @@ int by_columns(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const 
 
 }  // namespace
 
-// The kernels for small products read A and B even if alpha is 0. Those for single precision share a table of offsets
-// between all threads in some versions, if A and B are both transposed. The kernels for large products get these calls.
+// The kernels for small products read A and B even if alpha is 0. For op(A) = A^T and op(B) = B^T in single precision,
+// some versions keep the places of the rows after the last group of four in a table that all threads share. The kernels
+// for large products get these calls.
 #    define PERMIT(R, name)                                                              \
         int __real_##name(int transa, int transb, i64 m, i64 n, i64 k, R alpha, R beta); \
         int __wrap_##name(int transa, int transb, i64 m, i64 n, i64 k, R alpha, R beta)  \
         {                                                                                \
-            if (alpha == 0 || (transa && transb && sizeof(R) == 4)) return 0;            \
+            const bool shared_table = sizeof(R) == 4 && transa && transb && m % 4 != 0;  \
+            if (alpha == 0 || shared_table) return 0;                                    \
             return __real_##name(transa, transb, m, n, k, alpha, beta);                  \
         }
 #    define PRODUCT(name, transb, ...)                                                                        \
@@ -48,7 +50,7 @@ int by_columns(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const 
 #    define PROCESSOR(name)                              \
         PERMIT(float, sgemm_small_matrix_permit_##name)  \
         PERMIT(double, dgemm_small_matrix_permit_##name) \
-        PRODUCTS(nn_##name, 'N') PRODUCTS(tn_##name, 'N') PRODUCTS(nt_##name, 'T')
+        PRODUCTS(nn_##name, 'N') PRODUCTS(tn_##name, 'N') PRODUCTS(nt_##name, 'T') PRODUCTS(tt_##name, 'T')
 
 // CMakeLists.txt names the same kernels to the linker.
 extern "C" {
