@@ -10,12 +10,14 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
+#include <cstring>
 #include <mutex>
+#include <new>
 #include <set>
 #include <string>
 #include <thread>
 
+#include "common/system_file.hpp"
 #include "core/testing.h"
 
 using vok::i32;
@@ -69,7 +71,11 @@ void vok_serv_set_verbose_output_file(const char* name)
     static std::mutex lock;
     static std::set<std::string> names;
     const std::scoped_lock hold(lock);
-    verbose_file = names.emplace(name ? name : "").first->c_str();
+    try {
+        verbose_file = name && *name ? names.emplace(name).first->c_str() : "";
+    } catch (const std::bad_alloc&) {
+        vok_serv_check_ptr_and_warn(nullptr, "vok_serv_set_verbose_output_file");  // the file stays the one before
+    }
 }
 
 void vok_serv_lock(i32* word)
@@ -122,8 +128,9 @@ i32 vok_serv_progress(const i32* thread, const i32* percent, const char* text, i
 {
     const auto hear = hear_progress.load();
     if (!hear) return 0;
-    const std::string shown(text, vok_serv_strnlen_s(text, size_t(length)));
-    return hear(*thread, *percent, shown.c_str());
+    char shown[400];  // a longer text is cut
+    std::snprintf(shown, sizeof shown, "%.*s", int(vok_serv_strnlen_s(text, size_t(length))), text);
+    return hear(*thread, *percent, shown);
 }
 
 i32 vok_serv_cbwr_get(i32 what) { return what == 1 ? cbwr_branch : cbwr_mode.load(std::memory_order_relaxed); }
@@ -138,13 +145,12 @@ i64 vok_serv_get_cache_size(i32 level)
 
 double vok_serv_get_max_cpu_frequency(void)
 {
-    double kilohertz = 0;
-    std::ifstream("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq") >> kilohertz;
-    if (kilohertz > 0) return kilohertz / 1e6;
-    std::ifstream processors("/proc/cpuinfo");
-    for (std::string line; std::getline(processors, line);)
-        if (line.starts_with("cpu MHz")) return std::atof(line.c_str() + line.find(':') + 1) / 1e3;
-    return 0;
+    const vok::SystemFile kilohertz("/sys/devices/system/cpu/cpu0/cpufreq/cpuinfo_max_freq");
+    if (const double most = std::atof(kilohertz.text()); most > 0) return most / 1e6;
+    const vok::SystemFile processors("/proc/cpuinfo");
+    const char* const line = std::strstr(processors.text(), "\ncpu MHz");
+    const char* const value = line ? std::strchr(line, ':') : nullptr;
+    return value ? std::atof(value + 1) / 1e3 : 0;
 }
 
 void vok_serv_get_version(vok_version* version)

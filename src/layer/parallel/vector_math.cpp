@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
-#include <string>
+#include <cstdio>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -137,10 +137,15 @@ void vok_vml_serv_LoadFunctions(void* module, void** get_error_callback, void** 
         {get_error_status, "GetErrStatus"},
         {set_error_status, "SetErrStatus"},
     };
-    for (const auto& [slot, name] : functions) *slot = dlsym(module, (std::string("vok_vml_kernel_") + name).c_str());
+    char full_name[64];
+    for (const auto& [slot, name] : functions) {
+        std::snprintf(full_name, sizeof full_name, "vok_vml_kernel_%s", name);
+        *slot = dlsym(module, full_name);
+    }
     for (const auto& [slot, name] : functions)
         if (!*slot) {
-            vok_serv_print(1, lacks_function, 1, (std::string("_vok") + name).c_str());
+            std::snprintf(full_name, sizeof full_name, "_vok%s", name);
+            vok_serv_print(1, lacks_function, 1, full_name);
             vok_serv_exit(2);
         }
     *loaded = 1;

@@ -4,11 +4,11 @@
 #include <sched.h>
 #include <unistd.h>
 
-#include <fstream>
-#include <set>
-#include <sstream>
-#include <string>
-#include <vector>
+#include <bitset>
+#include <cstdio>
+#include <cstdlib>
+
+#include "common/system_file.hpp"
 
 namespace vok::platform {
 
@@ -20,35 +20,33 @@ ThreadSlot ThreadSlot::create()
 
 namespace {
 
+// Numbers of processors or of nodes, as many as Linux can be built for. They stand in place, like all that the count
+// needs: it belongs to a program's first call, which must do without memory.
+using Numbers = std::bitset<8192>;
+
 // Those of the process's first thread: the caller may have been bound to a single one, and the answer is kept.
-std::vector<int> allowed_processors()
+Numbers allowed_processors()
 {
-    for (int limit = 1024; limit <= 1 << 20; limit *= 2) {
-        const size_t bytes = CPU_ALLOC_SIZE(limit);
-        cpu_set_t* const set = CPU_ALLOC(limit);
-        if (!set) return {};
-        std::vector<int> allowed;
-        const bool known = sched_getaffinity(getpid(), bytes, set) == 0;
-        for (int cpu = 0; known && cpu < limit; ++cpu)
-            if (CPU_ISSET_S(cpu, bytes, set)) allowed.push_back(cpu);
-        CPU_FREE(set);
-        if (known) return allowed;
-    }
-    return {};
+    Numbers allowed;
+    cpu_set_t set[Numbers().size() / CPU_SETSIZE];
+    if (sched_getaffinity(getpid(), sizeof set, set) != 0) return allowed;
+    for (size_t cpu = 0; cpu < allowed.size(); ++cpu) allowed[cpu] = CPU_ISSET_S(cpu, sizeof set, set);
+    return allowed;
 }
 
-// The processors in a list such as "0-3,8".
-std::set<int> read_list(const std::filesystem::path& file)
+// The numbers in a list such as "0-3,8". `%zu` in the file's name stands for the processor or node that it is about.
+Numbers read_list(const char* file, size_t about = 0)
 {
-    std::set<int> numbers;
-    std::ifstream stream(file);
-    for (std::string range; std::getline(stream, range, ',');) {
-        std::istringstream text(range);
-        int first, last;
-        char dash;
-        if (!(text >> first)) continue;
-        if (!(text >> dash >> last)) last = first;
-        for (int cpu = first; cpu <= last; ++cpu) numbers.insert(cpu);
+    char name[100];
+    std::snprintf(name, sizeof name, file, about);
+    const SystemFile list(name);
+    Numbers numbers;
+    const char* text = list.text();
+    for (char* end; *text; text = end + (*end == ',')) {
+        size_t first = std::strtoul(text, &end, 10), last = first;
+        if (end == text) break;
+        if (*end == '-') last = std::strtoul(end + 1, &end, 10);
+        for (; first <= last && first < numbers.size(); ++first) numbers.set(first);
     }
     return numbers;
 }
@@ -57,26 +55,22 @@ std::set<int> read_list(const std::filesystem::path& file)
 
 std::optional<Processors> count_processors()
 {
-    const std::filesystem::path system = "/sys/devices/system";
-    const std::vector<int> allowed = allowed_processors();
-    if (allowed.empty()) return std::nullopt;
+    const Numbers allowed = allowed_processors();
+    if (allowed.none()) return std::nullopt;
 
-    // The hardware threads of a core all show the same list; its first entry stands for the core.
-    std::set<int> cores;
-    for (const int cpu : allowed) {
-        const auto siblings = read_list(system / ("cpu/cpu" + std::to_string(cpu)) / "topology/thread_siblings_list");
-        cores.insert(siblings.empty() ? cpu : *siblings.begin());
+    // The hardware threads of a core all show the same list. The first of them counts.
+    Numbers counted;
+    i32 cores = 0;
+    for (size_t cpu = 0; cpu < allowed.size(); ++cpu) {
+        if (!allowed[cpu]) continue;
+        cores += (read_list("/sys/devices/system/cpu/cpu%zu/topology/thread_siblings_list", cpu) & counted).none();
+        counted.set(cpu);
     }
+    const Numbers online = read_list("/sys/devices/system/node/online");
     i32 nodes = 0;
-    for (const int node : read_list(system / "node/online")) {
-        const auto members = read_list(system / ("node/node" + std::to_string(node)) / "cpulist");
-        for (const int cpu : allowed)
-            if (members.contains(cpu)) {
-                ++nodes;
-                break;
-            }
-    }
-    return Processors{nodes, i32(cores.size()), i32(allowed.size())};
+    for (size_t node = 0; node < online.size(); ++node)
+        nodes += online[node] && (read_list("/sys/devices/system/node/node%zu/cpulist", node) & allowed).any();
+    return Processors{nodes, cores, i32(allowed.count())};
 }
 
 std::filesystem::path own_file()
