@@ -2,12 +2,14 @@
 
 #include <vok/service.h>
 
+#include <oneapi/tbb/global_control.h>
 #include <oneapi/tbb/parallel_for.h>
 #include <oneapi/tbb/partitioner.h>
 #include <oneapi/tbb/task_arena.h>
 #include <oneapi/tbb/task_group.h>
 #include <pthread.h>
 #include <sched.h>
+#include <sys/mman.h>
 #include <sys/single_threaded.h>
 #include <sys/stat.h>
 
@@ -30,11 +32,53 @@ namespace {
 // A child that is forked has only the thread that forked. Locks of the scheduler that another one held stay closed
 // there, and its workers are missing. Any other thread may have been at the scheduler, also without this library. So if
 // there were others, the child computes on one thread and leaves the scheduler alone.
+//
+// So does a process whose scheduler ran out of memory or threads while it set itself up. A later call might wait
+// forever for the end of that.
 class Scheduler {
 public:
-    static bool is_lost() { return lost; }
+    static i64 arena_size()
+    {
+        if (lost) return 1;
+        try {
+            return tbb::this_task_arena::max_concurrency();
+        } catch (const std::exception&) {
+            lost = true;
+            return 1;
+        }
+    }
+
+    // Whether this thread can start regions. Its first is an empty one, for which the scheduler gets all that it needs.
+    // Where that fails, no work is left half done.
+    static bool serves_this_thread()
+    {
+        thread_local bool serves = false;
+        if (serves) return true;
+        constexpr auto nothing = [](int) {};
+        bool begun = false;
+        try {
+            tbb::this_task_arena::isolate([&] {
+                if (!threads_fit()) return;
+                begun = true;
+                tbb::parallel_for(0, 2, nothing, tbb::simple_partitioner());
+                serves = true;
+            });
+        } catch (const std::exception&) {
+            if (begun) lost = true;  // otherwise this thread has no arena yet, and its next call tries again
+        }
+        return serves;
+    }
 
 private:
+    // The scheduler's threads start each other. One that finds no room for the next one's stack ends the program.
+    static bool threads_fit()
+    {
+        const size_t stack = tbb::global_control::active_value(tbb::global_control::thread_stack_size);
+        const size_t bytes = size_t(arena_size()) * stack;
+        void* const stacks = mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        return stacks != MAP_FAILED && munmap(stacks, bytes) == 0;
+    }
+
     static void look_before_fork()
     {
         struct stat threads;  // a folder for each, beside . and ..
@@ -330,7 +374,7 @@ private:
 
 }  // namespace
 
-i64 arena_size() { return Scheduler::is_lost() ? 1 : tbb::this_task_arena::max_concurrency(); }
+i64 arena_size() { return Scheduler::arena_size(); }
 
 i64 most_runners()
 {
@@ -341,7 +385,7 @@ i64 most_runners()
 void detail::share_pieces(i64 pieces, i64 runners, Order order, FunctionRef<void(i64, i64)> body)
 {
     runners = runners_for(std::min(pieces, runners));
-    if (runners == 1) {
+    if (runners == 1 || !Scheduler::serves_this_thread()) {
         for (i64 piece = 0; piece < pieces; ++piece) body(piece, 0);
         return;
     }
@@ -365,7 +409,7 @@ void detail::share_pieces(i64 pieces, i64 runners, Order order, FunctionRef<void
 void run_on_demand(i64 runners, FunctionRef<void(Reserve&, i64)> work)
 {
     runners = runners_for(runners);
-    if (runners > 1) return OnDemand(runners, work).run();
+    if (runners > 1 && Scheduler::serves_this_thread()) return OnDemand(runners, work).run();
     struct : Reserve {
         void call(i64) override {}
     } nobody;
