@@ -43,17 +43,23 @@ TYPED_TEST(HostileComplex, NothingIsReadBeyondAVector)
         }
 }
 
-TYPED_TEST(HostileComplex, ZeroClearsAVector)
+TYPED_TEST(HostileComplex, ZeroClearsAVectorAndANanSpoilsIt)
 {
     using T = TypeParam;
+    using R = Real<T>;
+    const auto count = [](i64 n, auto factor, R value, auto&& is_right) {
+        const Guarded<T> x(std::vector<T>(size_t(n), T(value, 1)));
+        threaded::scal(n, factor, x.data(), 1);
+        return std::count_if(x.data(), x.data() + n, is_right);
+    };
+    const R nan = std::numeric_limits<R>::quiet_NaN();
+    const auto is_zero = [](T x) { return x == T(0); };
+    const auto is_nan = [](T x) { return std::isnan(x.real()) && std::isnan(x.imag()); };
     for (const i64 n : {5, 16, 64}) {
-        std::vector<T> values(size_t(n), nan_value<T>());
-        values[0] = 1;
-        const Guarded<T> x(values), y(values);
-        threaded::scal(n, T(0), x.data(), 1);
-        threaded::scal(n, Real<T>(0), y.data(), 1);
-        EXPECT_EQ(std::count(x.data(), x.data() + n, T(0)), n);
-        EXPECT_EQ(std::count(y.data(), y.data() + n, T(0)), n);
+        EXPECT_EQ(count(n, T(0), nan, is_zero), n);
+        EXPECT_EQ(count(n, R(0), nan, is_zero), n);
+        EXPECT_EQ(count(n, T(nan), 1, is_nan), n);
+        EXPECT_EQ(count(n, nan, 1, is_nan), n);
     }
 }
 

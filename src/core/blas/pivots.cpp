@@ -37,7 +37,7 @@ template <class T> i64 factor_columns(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
             T* const x = a + j * lda;
             const i64 before = std::min(j, m);
             for (i64 i = 0; i < before; ++i) std::swap(x[i], x[ipiv[i] - 1]);
-            i64 k = 0;
+            i64 k = 0;  // several columns of L at once, which saves passes over x
             for (; k + 4 <= before; k += 4) subtract<4>(m - k, a + k * (lda + 1), lda, x + k);
             for (; k + 2 <= before; k += 2) subtract<2>(m - k, a + k * (lda + 1), lda, x + k);
             for (; k < before; ++k) subtract<1>(m - k, a + k * (lda + 1), lda, x + k);
@@ -49,14 +49,15 @@ template <class T> i64 factor_columns(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
                 if (!zero) zero = j + 1;
                 continue;
             }
-            for (i64 l = 0; l <= j && pivot != j; ++l) std::swap(a[j + l * lda], a[pivot + l * lda]);
+            if (pivot != j)
+                for (i64 l = 0; l <= j; ++l) std::swap(a[j + l * lda], a[pivot + l * lda]);
             small::divide(m - j - 1, x + j + 1, x[j]);
         }
     });
     return zero;
 }
 
-// What getf2_k reads of its arguments.
+// The beginning of the record in which that BLAS passes arguments.
 template <class T> struct Panel {
     T* a;
     const void* unused;

@@ -1,7 +1,6 @@
-// Vectors times a number, which the BLAS behind the core doesn't do well when that isn't a normal one. Times 0, some
-// versions read past complex vectors, and not all make zeros of NaNs. And LAPACK's band factorizations multiply the
-// column below a pivot by the pivot's reciprocal: that of a denormal one can be infinite, and makes NaNs of zeros. The
-// linker leads these calls here.
+// Vectors times a factor that is 0, denormal, infinite or not a number. Versions of the BLAS behind the core read past
+// some of them or make zeros of NaNs. And LAPACK's band factorizations multiply the column below a pivot by the pivot's
+// reciprocal, which loses digits or becomes infinite there. The linker leads these calls here.
 #include <vok/types.h>
 
 #include <cmath>
@@ -17,14 +16,17 @@ constinit thread_local bool factoring = false;
 template <class Factor, class T>
 void scale(void (*kernel)(const i64*, const Factor*, T*, const i64*), i64 n, Factor factor, T* x, i64 incx)
 {
-    if (std::isnormal(magnitude(factor))) return kernel(&n, &factor, x, &incx);
-    if (incx < 1) return;
-    if (factoring)
-        for (i64 i = 0; i < n; ++i) x[i] /= x[-1];  // the pivot
-    else if (factor == Factor(0))
-        for (i64 i = 0; i < n; ++i) x[i * incx] = 0;
-    else
-        kernel(&n, &factor, x, &incx);
+    if (std::isnormal(magnitude(factor)) || incx < 1) return kernel(&n, &factor, x, &incx);
+    const bool divides = factoring;
+    for (i64 i = 0; i < n; ++i) {
+        T& element = x[i * incx];
+        if (divides)
+            element /= x[-1];  // the pivot
+        else if (factor == Factor(0))
+            element = 0;
+        else
+            element *= factor;
+    }
 }
 
 }  // namespace

@@ -24,16 +24,15 @@ int by_columns(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const 
 
 }  // namespace
 
-// The kernels for small products read A and B even if alpha is 0. For op(A) = A^T and op(B) = B^T in single precision,
-// some versions keep the places of the rows after the last group of four in a table that all threads share. The kernels
-// for large products get these calls.
-#    define PERMIT(R, name)                                                              \
-        int __real_##name(int transa, int transb, i64 m, i64 n, i64 k, R alpha, R beta); \
-        int __wrap_##name(int transa, int transb, i64 m, i64 n, i64 k, R alpha, R beta)  \
-        {                                                                                \
-            const bool shared_table = sizeof(R) == 4 && transa && transb && m % 4 != 0;  \
-            if (alpha == 0 || shared_table) return 0;                                    \
-            return __real_##name(transa, transb, m, n, k, alpha, beta);                  \
+// The kernels for small products read A and B even if alpha is 0. And in newer versions, those for A^T B^T in single
+// precision keep the places of the rows after the last group of four in a table that all threads share. The kernels for
+// large products get these calls.
+#    define PERMIT(R, name, shared_table)                                                 \
+        int __real_##name(int transa, int transb, i64 m, i64 n, i64 k, R alpha, R beta);  \
+        int __wrap_##name(int transa, int transb, i64 m, i64 n, i64 k, R alpha, R beta)   \
+        {                                                                                 \
+            if (alpha == 0 || (shared_table && transa && transb && m % 4 != 0)) return 0; \
+            return __real_##name(transa, transb, m, n, k, alpha, beta);                   \
         }
 #    define PRODUCT(name, transb, ...)                                                                        \
         int __real_##name(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const float* b, i64 ldb, \
@@ -47,19 +46,14 @@ int by_columns(i64 m, i64 n, i64 k, const float* a, i64 lda, float alpha, const 
         }
 #    define PRODUCTS(kernel, transb) \
         PRODUCT(sgemm_small_kernel_##kernel, transb, with beta) PRODUCT(sgemm_small_kernel_b0_##kernel, transb)
-#    define PROCESSOR(name)                              \
-        PERMIT(float, sgemm_small_matrix_permit_##name)  \
-        PERMIT(double, dgemm_small_matrix_permit_##name) \
+#    define PROCESSOR(name)                                               \
+        PERMIT(float, sgemm_small_matrix_permit_##name, VOK_SHARED_TABLE) \
+        PERMIT(double, dgemm_small_matrix_permit_##name, false)           \
         PRODUCTS(nn_##name, 'N') PRODUCTS(tn_##name, 'N') PRODUCTS(nt_##name, 'T') PRODUCTS(tt_##name, 'T')
 
 // CMakeLists.txt names the same kernels to the linker.
 extern "C" {
 #    include "processors.inc"
-
-// After the last group of eight elements, this sum adds the vector's first elements in place of its last ones. The
-// kernel for the older processor is right.
-float casum_k_SKYLAKEX(i64 n, const float* x, i64 incx);
-float __wrap_casum_k_COOPERLAKE(i64 n, const float* x, i64 incx) { return casum_k_SKYLAKEX(n, x, incx); }
 }
 
 }  // namespace vok::core

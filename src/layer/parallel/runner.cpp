@@ -53,24 +53,20 @@ public:
     static bool serves_this_thread()
     {
         thread_local bool serves = false;
-        if (serves) return true;
+        if (serves || !threads_fit()) return serves;
         constexpr auto nothing = [](int) {};
-        bool begun = false;
         try {
-            tbb::this_task_arena::isolate([&] {
-                if (!threads_fit()) return;
-                begun = true;
-                tbb::parallel_for(0, 2, nothing, tbb::simple_partitioner());
-                serves = true;
-            });
+            tbb::this_task_arena::isolate([&] { tbb::parallel_for(0, 2, nothing, tbb::simple_partitioner()); });
+            serves = true;
         } catch (const std::exception&) {
-            if (begun) lost = true;  // otherwise this thread has no arena yet, and its next call tries again
+            lost = true;
         }
         return serves;
     }
 
 private:
-    // The scheduler's threads start each other. One that finds no room for the next one's stack ends the program.
+    // Whether there is memory for the stacks of the scheduler's threads. These start each other, and one that can't
+    // start the next ends the program.
     static bool threads_fit()
     {
         const size_t stack = tbb::global_control::active_value(tbb::global_control::thread_stack_size);
