@@ -21,7 +21,7 @@ public:
     const char* text() const { return text_; }  // empty when it can't be read
 
 private:
-    char text_[4096] = "";
+    char text_[4096] = "";  // as much as a file in /sys can hold, and a processor's entry in /proc/cpuinfo
 };
 
 }  // namespace vok

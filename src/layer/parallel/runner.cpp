@@ -48,8 +48,8 @@ public:
         }
     }
 
-    // Whether this thread can start regions. Its first is an empty one, for which the scheduler gets all that it needs.
-    // Where that fails, no work is left half done.
+    // Whether this thread can start regions. Its first is an empty one, which has the scheduler take the memory that it
+    // needs. Where that fails, no work is left half done.
     static bool serves_this_thread()
     {
         thread_local bool serves = false;
@@ -57,7 +57,7 @@ public:
         constexpr auto nothing = [](int) {};
         try {
             tbb::this_task_arena::isolate([&] { tbb::parallel_for(0, 2, nothing, tbb::simple_partitioner()); });
-            serves = true;
+            serves = started = true;
         } catch (const std::exception&) {
             lost = true;
         }
@@ -66,12 +66,13 @@ public:
 
 private:
     // Whether there is memory for the stacks of the scheduler's threads. These start each other, and one that can't
-    // start the next ends the program.
+    // start the next ends the program. Once they run, a thread that comes to them needs less than another stack.
     static bool threads_fit()
     {
         const size_t stack = tbb::global_control::active_value(tbb::global_control::thread_stack_size);
-        const size_t bytes = size_t(arena_size()) * stack;
-        void* const stacks = mmap(nullptr, bytes, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        const size_t bytes = stack * size_t(started ? 1 : arena_size());
+        void* const stacks =
+            mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
         return stacks != MAP_FAILED && munmap(stacks, bytes) == 0;
     }
 
@@ -82,7 +83,7 @@ private:
     }
     static void look_after_fork() { lost = lost || others; }
 
-    static inline constinit std::atomic<bool> others = false, lost = false;
+    static inline constinit std::atomic<bool> others = false, lost = false, started = false;
     // When the library is loaded: the first call may come in a child.
     static inline const int watched = pthread_atfork(look_before_fork, nullptr, look_after_fork);
 };
