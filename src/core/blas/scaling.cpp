@@ -10,7 +10,7 @@
 namespace vok::core {
 namespace {
 
-// These factorizations scale nothing but those columns.
+// Band factorizations scale nothing but the columns below their pivots.
 constinit thread_local bool factoring = false;
 
 template <class Factor, class T>

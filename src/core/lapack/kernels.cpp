@@ -21,6 +21,8 @@ template <class T> struct QueryEnd {
     }
 };
 
+template <class T> QueryEnd(const int64_t*, const int64_t*, const int64_t*, const int64_t*, T*) -> QueryEnd<T>;
+
 // These stand in for arguments that a row doesn't have.
 constexpr int64_t none = 0;
 constexpr const int64_t *lwork = &none, *m = &none, *n = &none, *info = &none;
