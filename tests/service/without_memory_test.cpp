@@ -118,7 +118,7 @@ TEST_F(WithoutMemory, VerboseLinesStayInTheirFile)
     EXPECT_EQ(answer_of_child(stay), 1);
 }
 
-constexpr i64 n = 300;
+constexpr i64 n = 600;  // some kernels for small products need memory
 double ones[n * n], product[n * n];
 
 bool multiplies()
