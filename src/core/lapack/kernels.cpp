@@ -21,6 +21,7 @@ template <class T> struct QueryEnd {
     }
 };
 
+// Clang 16 doesn't find this out itself.
 template <class T> QueryEnd(const int64_t*, const int64_t*, const int64_t*, const int64_t*, T*) -> QueryEnd<T>;
 
 // These stand in for arguments that a row doesn't have.

@@ -2,11 +2,11 @@
 //
 // The first shift is 0, or the next one below at which the matrix is definite. If the pairs that it gives aren't all
 // good after a few restarts, they still tell where the wanted values lie, and the shift moves close to them, where the
-// inverse sets them further apart from the others. Only where 0 is a value itself, and rounding let the matrix be
-// factored all the same, do they tell too little, and the shift takes a step back. Mostly that is a place below all values. But where some lie so far
+// inverse sets them further apart from the others. Mostly that is a place below all values. But where some lie so far
 // out that the others look alike from there, or are so small that a shift which suits the others spoils them, it is the
 // place behind these. There A - s B isn't definite, and its pivots tell whether any values are missing among those
-// below.
+// below. Where the first shift lies on a value, as rounding lets some singular matrices be factored, it shows too
+// little of the others, and the next one takes a step back.
 //
 // An example: wanted are the lowest four of 1e-12, 0.001, 1, 1.001, 1.002 and so on, a thousand values. For each shift,
 // this is how many of the four lie below it, stand out clearly in the inverse, and are good up to the first that isn't:
