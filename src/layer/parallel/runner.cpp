@@ -29,12 +29,25 @@ namespace vok {
 
 namespace {
 
+// Counts a thread for as long as it is here, also when that ends in an exception.
+class Presence {
+public:
+    explicit Presence(std::atomic<i64>& count) : count_(count) { ++count_; }
+    ~Presence() { --count_; }
+    Presence(const Presence&) = delete;
+
+private:
+    std::atomic<i64>& count_;
+};
+
 // A child that is forked has only the thread that forked. Locks of the scheduler that another one held stay closed
 // there, and its workers are missing. Any other thread may have been at the scheduler, also without this library. So if
 // there were others, the child computes on one thread and leaves the scheduler alone.
 //
 // So does a process whose scheduler ran out of memory or threads while it set itself up. A later call might wait
 // forever for the end of that.
+//
+// And so does a process that ends while some of its threads compute: static objects of the scheduler are gone then.
 class Scheduler {
 public:
     static i64 arena_size()
@@ -53,7 +66,9 @@ public:
     static bool serves_this_thread()
     {
         thread_local bool serves = false;
-        if (serves || !threads_fit()) return serves;
+        if (serves) return true;
+        const Presence presence(arriving);
+        if (lost || !threads_fit()) return false;
         constexpr auto nothing = [](int) {};
         try {
             tbb::this_task_arena::isolate([&] { tbb::parallel_for(0, 2, nothing, tbb::simple_partitioner()); });
@@ -83,7 +98,21 @@ private:
     }
     static void look_after_fork() { lost = lost || others; }
 
+    // Goes before the scheduler's static objects, which only threads that have arrived can do without.
+    struct End {
+        ~End()
+        {
+            using Clock = std::chrono::steady_clock;
+            lost = true;
+            // Not for good: a signal's handler may end the process on a thread that is just arriving.
+            const auto latest = Clock::now() + std::chrono::milliseconds(100);
+            while (arriving > 0 && Clock::now() < latest) std::this_thread::yield();
+        }
+    };
+
     static inline constinit std::atomic<bool> others = false, lost = false, started = false;
+    static inline constinit std::atomic<i64> arriving = 0;
+    static inline const End end;
     // When the library is loaded: the first call may come in a child.
     static inline const int watched = pthread_atfork(look_before_fork, nullptr, look_after_fork);
 };
@@ -148,17 +177,6 @@ private:
     const std::thread::id starter_ = std::this_thread::get_id();
     Tokens own_tokens_{vok_serv_get_max_threads(), tokens_of_call};
     Tokens* tokens_ = own_tokens_.outer;  // null when the arena has no more threads than the cap allows
-};
-
-// Counts a thread for as long as it is at work, also when that ends in an exception.
-class Presence {
-public:
-    explicit Presence(std::atomic<i64>& count) : count_(count) { ++count_; }
-    ~Presence() { --count_; }
-    Presence(const Presence&) = delete;
-
-private:
-    std::atomic<i64>& count_;
 };
 
 // Tells whether a region is the latest of a program that calls from one thread.
