@@ -12,19 +12,21 @@
 namespace vok::core {
 namespace {
 
-// Takes the next `width` columns of L off a column of A, whose elements there become those of U.
+// Takes the next `width` columns of L off a column of A, whose elements there become those of U. The products are
+// summed up first. So they are rounded like the elements that they cancel, and not fused with the subtraction: a small
+// singular matrix of whole numbers mostly gets a pivot that is exactly 0.
 template <int width, class T> void subtract(i64 m, const T* l, i64 ld, T* x)
 {
     T known[width];
     for (int k = 0; k < width; ++k) {
-        known[k] = x[k];
-        for (int before = 0; before < k; ++before) known[k] -= product(l[k + before * ld], known[before]);
-        x[k] = known[k];
+        T sum = T(0);
+        for (int before = 0; before < k; ++before) sum += product(l[k + before * ld], known[before]);
+        x[k] = known[k] = x[k] - sum;
     }
     for (i64 i = width; i < m; ++i) {
-        T sum = x[i];
-        for (int k = 0; k < width; ++k) sum -= product(l[i + k * ld], known[k]);
-        x[i] = sum;
+        T sum = T(0);
+        for (int k = 0; k < width; ++k) sum += product(l[i + k * ld], known[k]);
+        x[i] -= sum;
     }
 }
 
@@ -39,8 +41,10 @@ template <class T> i64 factor_columns(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
             for (i64 i = 0; i < before; ++i) std::swap(x[i], x[ipiv[i] - 1]);
             i64 k = 0;  // several columns of L at once, which saves passes over x
             for (; k + 4 <= before; k += 4) subtract<4>(m - k, a + k * (lda + 1), lda, x + k);
-            for (; k + 2 <= before; k += 2) subtract<2>(m - k, a + k * (lda + 1), lda, x + k);
-            for (; k < before; ++k) subtract<1>(m - k, a + k * (lda + 1), lda, x + k);
+            const T* const l = a + k * (lda + 1);
+            if (before - k == 3) subtract<3>(m - k, l, lda, x + k);
+            if (before - k == 2) subtract<2>(m - k, l, lda, x + k);
+            if (before - k == 1) subtract<1>(m - k, l, lda, x + k);
             if (j >= m) continue;
 
             ipiv[j] = j + own::amax(m - j, x + j, 1);

@@ -113,28 +113,28 @@ private:
 };
 
 // C -= A * B for a tile of C, `high` vectors high and `wide` columns wide. Complex sums keep the products
-// with imaginary parts apart and turn them by i at the end.
+// with imaginary parts apart and turn them by i at the end. The products are summed up first, as in pivots.cpp.
 template <class T, int high, int wide> void subtract_tile(i64 k, const T* a, const T* b, T* c)
 {
     using L = Lanes<T>;
-    typename L::Vector sum[wide][high], imaginary[wide][high] = {};
+    typename L::Vector sum[wide][high] = {}, imaginary[wide][high] = {};
     const auto each = [](const auto& f) { unrolled<wide>([&](int j) { unrolled<high>([&](int v) { f(j, v); }); }); };
-    each([&](int j, int v) { sum[j][v] = L::load(c + j * ld<T> + v * L::count); });
     for (i64 p = 0; p < k; ++p) {
         typename L::Vector column[high];
         unrolled<high>([&](int v) { column[v] = L::load(a + p * ld<T> + v * L::count); });
         each([&](int j, int v) {
             if constexpr (is_complex<T>) {
-                sum[j][v] -= column[v] * b[p + j * ld<T>].real();
-                imaginary[j][v] -= column[v] * b[p + j * ld<T>].imag();
+                sum[j][v] += column[v] * b[p + j * ld<T>].real();
+                imaginary[j][v] += column[v] * b[p + j * ld<T>].imag();
             } else {
-                sum[j][v] -= column[v] * b[p + j * ld<T>];
+                sum[j][v] += column[v] * b[p + j * ld<T>];
             }
         });
     }
     each([&](int j, int v) {
         if constexpr (is_complex<T>) sum[j][v] += L::turned(imaginary[j][v]);
-        L::store(c + j * ld<T> + v * L::count, sum[j][v]);
+        T* const to = c + j * ld<T> + v * L::count;
+        L::store(to, L::load(to) - sum[j][v]);
     });
 }
 

@@ -31,9 +31,11 @@ template <class T> T reciprocal(T x)
     return T(1) / x;
 }
 
+// Quotients cancel more often what they should than products with the reciprocal, which are rounded twice. But complex
+// ones take much longer.
 template <class T> void divide(i64 n, T* x, T divisor)
 {
-    if (has_reciprocal(divisor)) {
+    if (is_complex<T> && has_reciprocal(divisor)) {
         const T factor = reciprocal(divisor);
         for (i64 i = 0; i < n; ++i) x[i] = product(x[i], factor);
     } else {

@@ -322,9 +322,12 @@ private:
                        w.rest(k, to), 1);
     }
 
+    // A real product gets a 0 added, so that it is rounded before it is subtracted, and equal ones leave a true 0. Else
+    // the compiler fuses the two steps into one.
     static void subtract(i64 count, T factor, const T* __restrict x, T* __restrict y)
     {
-        for (i64 i = 0; i < count; ++i) y[i] -= product(factor, x[i]);
+        for (i64 i = 0; i < count; ++i)
+            y[i] -= is_complex<T> ? product(factor, x[i]) : T(0) + product(factor, x[i]);
     }
     // A column times a row from a matrix.
     static void subtract_product(i64 rows, i64 columns, const T* column, const T* row, T* b, i64 ldb)
