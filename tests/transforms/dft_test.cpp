@@ -431,6 +431,20 @@ TYPED_TEST(Dft, ShortLines)
     }
 }
 
+// 1, 2, 3 becomes 6, -1.5 + 0.866 i, -1.5 - 0.866 i.
+TYPED_TEST(Dft, WhatCanBeExactIs)
+{
+    using R = TypeParam;
+    for (const i64 n : {3, 6}) {
+        std::vector<std::complex<R>> x;
+        while (i64(x.size()) < n) x.emplace_back(R(x.size() + 1));
+        const auto descriptor = create({n}, false, VOK_DFT_IN_PLACE);
+        ASSERT_EQ(Routines<R>::commit(descriptor->node, false), 0);
+        ASSERT_EQ(Routines<R>::forward(descriptor, x.data()), 0);
+        for (i64 k = 1; k < n; ++k) EXPECT_EQ(x[size_t(k)].real(), R(n) / -2) << k << " of " << n;
+    }
+}
+
 // No cache holds lines of values that lie so far apart until their neighbours' turn.
 TYPED_TEST(Dft, FarLinesAreTransformedLikeNearOnes)
 {

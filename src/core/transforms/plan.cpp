@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 
 #include "core/transforms/butterflies.hpp"
@@ -79,7 +80,9 @@ std::complex<double> root_of_unity(i64 numerator, i64 denominator)
     // Reduced to an eighth of the circle, where sine and cosine are exact to the last bit or so.
     const i64 turn = numerator % denominator, eighth = 8 * turn / denominator;
     const i64 rest = 8 * turn - eighth * denominator;
-    const double angle = double(eighth % 2 ? denominator - rest : rest) / double(denominator) * (M_PI / 4);
+    // The angle is rounded only once: the sine of M_PI / 6 is a little less than 1 / 2.
+    const long double part = eighth % 2 ? denominator - rest : rest;
+    const double angle = double(part / denominator * (std::numbers::pi_v<long double> / 4));
     double c = std::cos(angle), s = std::sin(angle);
     if ((eighth + 1) / 2 % 2) std::swap(c, s);
     if (eighth >= 2 && eighth < 6) c = -c;
