@@ -5,8 +5,7 @@
 // inverse sets them further apart from the others. Mostly that is a place below all values. But where some lie so far
 // out that the others look alike from there, or are so small that a shift which suits the others spoils them, it is the
 // place behind these. There A - s B isn't definite, and its pivots tell whether any values are missing among those
-// below. Where the first shift lies on a value, as rounding lets some singular matrices be factored, it shows too
-// little of the others, and the next one takes a step back.
+// below.
 //
 // An example: wanted are the lowest four of 1e-12, 0.001, 1, 1.001, 1.002 and so on, a thousand values. For each shift,
 // this is how many of the four lie below it, stand out clearly in the inverse, and are good up to the first that isn't:
@@ -89,6 +88,9 @@ private:
     // The largest value of the inverse leaves its rounding errors in the others. Those that have less than this share
     // of it keep less than nine digits, and if it is infinite but for rounding, copies may be missing among them.
     static constexpr double clear_share = 2e-7;
+    // The rounding errors of the matrix, whose usual row is near 1. They may let it be factored with the shift on a
+    // value, and a shift that moves by less stays where it is.
+    static constexpr T rounding = most_errors_of_zero * epsilon<T>;
 
     // Brings the usual row near 1.
     static T scale_for(Operator<T>& op, bool largest)
@@ -130,15 +132,12 @@ private:
         return 0;
     }
 
-    // Rounding may let a singular matrix be factored, whose usual row is near 1.
-    static bool lies_on_value(T nearest) { return nearest < most_errors_of_zero * epsilon<T>; }
-
     // Whether the next shift should lie between the good pairs and the first other one. The last shift has a value at
     // the distance `nearest`. It is stuck if just the pairs below it are good, as it added none and spoilt none.
     bool pays_between(i64 first, bool stuck, bool converged, T nearest) const
     {
-        // Copies of the value may be missing.
-        if (lies_on_value(nearest)) return false;
+        // The shift lies on the value, whose copies may be missing.
+        if (nearest < rounding) return false;
         // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
         // spread wider than their distance from the lowest value.
         if (!converged) return value(first) - value(0) > value(count_ - 1) - value(first);
@@ -170,8 +169,7 @@ private:
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
             const bool between = pays_between(first, good == below, converged, 1 / largest);
-            const bool blind = factor_.shift == 0 && lies_on_value(1 / largest);
-            below = move_shift(between ? first : 0, std::max(T(next_distance) / last, T(blind ? first_distance : 0)));
+            below = move_shift(between ? first : 0, std::max(T(next_distance) / last, rounding));
         }
     }
 
