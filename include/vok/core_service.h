@@ -48,7 +48,8 @@ double vok_serv_dsecnd(void);
 int32_t vok_serv_progress(const int32_t* thread, const int32_t* percent, const char* text, int32_t length);
 
 /* Sets the function that hears of the progress of long runs, for the whole process; null for none. Several threads
- * may call it at the same time. It gets up to 399 characters of the text. An answer other than 0 stops the run. */
+ * may call it at the same time. It gets up to 399 characters of the text. An answer other than 0 stops the run. Don't
+ * call exit() instead: on one of oneTBB's threads it may crash. */
 void vok_serv_set_progress(int32_t (*hear)(int32_t thread, int32_t percent, const char* text));
 
 /* Reproducibility: what = -1 gives the mode word, what = 1 the code branch. */
