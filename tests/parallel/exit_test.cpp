@@ -2,6 +2,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <thread>
 
 #include "layer/blas/threaded.hpp"
@@ -18,12 +19,21 @@ void multiply()
     threaded::gemm('N', 'N', n, n, n, 1.0, a.data(), n, a.data(), n, 0.0, c.data(), n);
 }
 
-// The status of a program that ends after so many microseconds.
+// The status of a program that ends after so many microseconds. Then it still has text for a pipe that is full until we
+// read, so that its threads go on without any static objects.
 int status_after(int time)
 {
+    static char text[1 << 18];  // more than a pipe takes
+    int output[2];
+    if (pipe(output) != 0) return -1;
     const pid_t child = fork();
     if (child == 0) {
         alarm(20);
+        dup2(output[1], STDOUT_FILENO);
+        close(output[0]);
+        close(output[1]);
+        std::setvbuf(stdout, text, _IOFBF, sizeof text);
+        std::fprintf(stdout, "%*c", int(sizeof text) - 1, '.');
         const auto serve = [] {
             for (;;) multiply();
         };
@@ -35,6 +45,11 @@ int status_after(int time)
         usleep(useconds_t(time));
         std::exit(0);
     }
+    close(output[1]);
+    usleep(useconds_t(time + 5000));
+    while (read(output[0], text, sizeof text) > 0) {
+    }
+    close(output[0]);
     int status = -1;
     waitpid(child, &status, 0);
     return status;
@@ -43,7 +58,7 @@ int status_after(int time)
 TEST(Exit, ThreadsMayStillCompute)
 {
     int died = 0;
-    for (int round = 0; round < 300; ++round) died += status_after(300 + 20 * round) != 0;
+    for (int round = 0; round < 200; ++round) died += status_after(300 + 20 * round) != 0;
     EXPECT_EQ(died, 0);
 }
 

@@ -29,7 +29,7 @@ namespace vok {
 
 namespace {
 
-// Counts a thread for as long as it is here, also when that ends in an exception.
+// Counts a thread for as long as this lives, also when that ends in an exception.
 class Presence {
 public:
     explicit Presence(std::atomic<i64>& count) : count_(count) { ++count_; }
@@ -47,7 +47,7 @@ private:
 // So does a process whose scheduler ran out of memory or threads while it set itself up. A later call might wait
 // forever for the end of that.
 //
-// And so does a process that ends while some of its threads compute: static objects of the scheduler are gone then.
+// And so does a process that ends while some of its threads still compute.
 class Scheduler {
 public:
     static i64 arena_size()
@@ -67,7 +67,7 @@ public:
     {
         thread_local bool serves = false;
         if (serves) return true;
-        const Presence presence(arriving);
+        const Presence presence(arriving);  // first: so either this thread sees the end of the process, or that sees it
         if (lost || !threads_fit()) return false;
         constexpr auto nothing = [](int) {};
         try {
@@ -98,23 +98,24 @@ private:
     }
     static void look_after_fork() { lost = lost || others; }
 
-    // Goes before the scheduler's static objects, which only threads that have arrived can do without.
-    struct End {
-        ~End()
+    static inline constinit std::atomic<bool> others = false, lost = false, started = false;
+    static inline constinit std::atomic<i64> arriving = 0;
+
+    static inline const struct Process {
+        // When the library is loaded: the first call may come in a child.
+        Process() { pthread_atfork(look_before_fork, nullptr, look_after_fork); }
+
+        // Before the scheduler's static objects are destroyed, as this library was loaded after it. The first call of a
+        // thread needs them, later ones don't.
+        ~Process()
         {
-            using Clock = std::chrono::steady_clock;
-            lost = true;
+            if (lost.exchange(true)) return;  // a child has none of the threads that were arriving
             // Not for good: a signal's handler may end the process on a thread that is just arriving.
+            using Clock = std::chrono::steady_clock;
             const auto latest = Clock::now() + std::chrono::milliseconds(100);
             while (arriving > 0 && Clock::now() < latest) std::this_thread::yield();
         }
-    };
-
-    static inline constinit std::atomic<bool> others = false, lost = false, started = false;
-    static inline constinit std::atomic<i64> arriving = 0;
-    static inline const End end;
-    // When the library is loaded: the first call may come in a child.
-    static inline const int watched = pthread_atfork(look_before_fork, nullptr, look_after_fork);
+    } process;
 };
 
 // What a call under a cap has for the threads beside its own; all its regions draw on it. Where a piece of the call has
