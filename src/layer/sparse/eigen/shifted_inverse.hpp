@@ -88,8 +88,7 @@ private:
     // The largest value of the inverse leaves its rounding errors in the others. Those that have less than this share
     // of it keep less than nine digits, and if it is infinite but for rounding, copies may be missing among them.
     static constexpr double clear_share = 2e-7;
-    // The rounding errors of the matrix, whose usual row is near 1. They may let it be factored with the shift on a
-    // value, and a shift that moves by less stays where it is.
+    // Rounding errors: of the matrix, whose usual row is near 1, and of the inverse, as a share of its largest value.
     static constexpr T rounding = most_errors_of_zero * epsilon<T>;
 
     // Brings the usual row near 1.
@@ -136,7 +135,7 @@ private:
     // the distance `nearest`. It is stuck if just the pairs below it are good, as it added none and spoilt none.
     bool pays_between(i64 first, bool stuck, bool converged, T nearest) const
     {
-        // The shift lies on the value, whose copies may be missing.
+        // The shift lies on the value, as rounding let the matrix be factored there. Copies of it may be missing.
         if (nearest < rounding) return false;
         // Below all values, a definite matrix is factored and solved in half the time. That will do for others that
         // spread wider than their distance from the lowest value.
@@ -167,9 +166,11 @@ private:
             restarts = good > most_good ? first_restarts : 2 * restarts;
             most_good = std::max(good, most_good);
             const i64 first = std::min(good, count_ - 1);
-            const T largest = found.values.front(), last = std::max(found.values.back(), epsilon<T> * largest);
+            const T largest = found.values.front(), last = std::max(found.values.back(), rounding * largest);
             const bool between = pays_between(first, good == below, converged, 1 / largest);
-            below = move_shift(between ? first : 0, std::max(T(next_distance) / last, rounding));
+            // A last value that drowns in rounding errors doesn't tell how far away it is.
+            const T least = found.values.back() < last ? first_distance : 0;
+            below = move_shift(between ? first : 0, std::max(T(next_distance) / last, least));
         }
     }
 
