@@ -67,9 +67,9 @@ void vok_serv_set_progress(i32 (*hear)(i32, i32, const char*)) { hear_progress =
 
 void vok_serv_set_verbose_output_file(const char* name)
 {
-    // Every name is kept: another thread may be about to open the one before.
+    // Every name is kept, also when the process ends: another thread may be about to open the one before.
     static std::mutex lock;
-    static std::set<std::string> names;
+    static auto& names = *new std::set<std::string>;
     const std::scoped_lock hold(lock);
     try {
         verbose_file = name && *name ? names.emplace(name).first->c_str() : "";
