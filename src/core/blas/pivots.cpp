@@ -13,8 +13,8 @@ namespace vok::core {
 namespace {
 
 // Takes the next `width` columns of L off a column of A, whose elements there become those of U. The products are
-// summed up first. So they are rounded like the elements that they cancel, and not fused with the subtraction: a small
-// singular matrix of whole numbers mostly gets a pivot that is exactly 0.
+// summed up first. Else the compiler would fuse each with its subtraction, without rounding it, and where a small
+// singular matrix of whole numbers has a pivot of 0, the rounding error of a multiplier would be left.
 template <int width, class T> void subtract(i64 m, const T* l, i64 ld, T* x)
 {
     T known[width];
@@ -41,10 +41,10 @@ template <class T> i64 factor_columns(i64 m, i64 n, T* a, i64 lda, i64* ipiv)
             for (i64 i = 0; i < before; ++i) std::swap(x[i], x[ipiv[i] - 1]);
             i64 k = 0;  // several columns of L at once, which saves passes over x
             for (; k + 4 <= before; k += 4) subtract<4>(m - k, a + k * (lda + 1), lda, x + k);
-            const T* const l = a + k * (lda + 1);
-            if (before - k == 3) subtract<3>(m - k, l, lda, x + k);
-            if (before - k == 2) subtract<2>(m - k, l, lda, x + k);
-            if (before - k == 1) subtract<1>(m - k, l, lda, x + k);
+            const T* const last = a + k * (lda + 1);
+            if (before - k == 3) subtract<3>(m - k, last, lda, x + k);
+            if (before - k == 2) subtract<2>(m - k, last, lda, x + k);
+            if (before - k == 1) subtract<1>(m - k, last, lda, x + k);
             if (j >= m) continue;
 
             ipiv[j] = j + own::amax(m - j, x + j, 1);

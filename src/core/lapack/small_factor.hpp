@@ -26,13 +26,13 @@ template <class T> T reciprocal(T x)
 {
     if constexpr (is_complex<T>) {
         const Real<T> most = std::ldexp(Real<T>(1), std::numeric_limits<Real<T>>::max_exponent / 2 - 2);
-        if (magnitude(x) < most && magnitude(x) > 1 / most) return conjugate(x) * (1 / std::norm(x));
+        if (magnitude(x) < most && magnitude(x) > 1 / most) return conjugate(x) / std::norm(x);
     }
     return T(1) / x;
 }
 
-// Quotients cancel more often what they should than products with the reciprocal, which are rounded twice. But complex
-// ones take much longer.
+// A product with the reciprocal is rounded twice, and more often leaves an error where 0 is right. But complex division
+// takes much longer.
 template <class T> void divide(i64 n, T* x, T divisor)
 {
     if (is_complex<T> && has_reciprocal(divisor)) {
@@ -218,8 +218,9 @@ template <class T> i64 factor_cholesky(i64 n, T* a)
         T* const column = a + j * ld<T>;
         const Real<T> square = std::real(column[j]);
         if (!(square > 0)) return j + 1;
-        column[j] = std::sqrt(square);
-        divide(n - j - 1, column + j + 1, column[j]);
+        const Real<T> root = std::sqrt(square);
+        column[j] = root;
+        for (i64 i = j + 1; i < n; ++i) column[i] /= root;
         for (i64 l = j + 1; l < n; ++l)
             for (i64 i = l; i < n; ++i) column[i + (l - j) * ld<T>] -= product(column[i], conjugate(column[l]));
     }

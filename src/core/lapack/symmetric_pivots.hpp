@@ -41,10 +41,13 @@ template <class T> struct Triangle {
     i64 row(i64 position) const { return step > 0 ? position - 1 : n - position; }
 };
 
-// Division by a number, by way of its reciprocal if that has all its digits.
+// Division by a number; by a complex one by way of its reciprocal if that has all its digits, as this is much quicker.
 template <class T> class Division {
 public:
-    explicit Division(T by) : by_(by), reciprocal_(T(1) / by), exact_(std::isnormal(magnitude(reciprocal_))) {}
+    explicit Division(T by)
+        : by_(by), reciprocal_(T(1) / by), exact_(is_complex<T> && std::isnormal(magnitude(reciprocal_)))
+    {
+    }
     T operator()(T x) const { return exact_ ? product(x, reciprocal_) : x / by_; }
 
 private:
@@ -322,12 +325,11 @@ private:
                        w.rest(k, to), 1);
     }
 
-    // A real product gets a 0 added, so that it is rounded before it is subtracted, and equal ones leave a true 0. Else
-    // the compiler fuses the two steps into one.
+    // Equal products leave a true 0 only if they are rounded before they are subtracted. To a real one a 0 is added for
+    // that, as the compiler would else fuse the two steps.
     static void subtract(i64 count, T factor, const T* __restrict x, T* __restrict y)
     {
-        for (i64 i = 0; i < count; ++i)
-            y[i] -= is_complex<T> ? product(factor, x[i]) : T(0) + product(factor, x[i]);
+        for (i64 i = 0; i < count; ++i) y[i] -= is_complex<T> ? product(factor, x[i]) : T(0) + product(factor, x[i]);
     }
     // A column times a row from a matrix.
     static void subtract_product(i64 rows, i64 columns, const T* column, const T* row, T* b, i64 ldb)
