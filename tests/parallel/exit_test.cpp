@@ -55,10 +55,16 @@ int status_after(int time)
     return status;
 }
 
+#ifdef __SANITIZE_ADDRESS__
+constexpr int rounds = 20;  // each looks for leaks, which takes half a second
+#else
+constexpr int rounds = 200;
+#endif
+
 TEST(Exit, ThreadsMayStillCompute)
 {
     int died = 0;
-    for (int round = 0; round < 200; ++round) died += status_after(300 + 20 * round) != 0;
+    for (int round = 0; round < rounds; ++round) died += status_after(300 + 20 * round) != 0;
     EXPECT_EQ(died, 0);
 }
 
