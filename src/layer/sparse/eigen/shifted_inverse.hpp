@@ -80,7 +80,8 @@ private:
     // from this shift. The smaller it is, the sooner a far shift arrives; but the errors of the last value grow with
     // its inverse.
     static constexpr double next_distance = 1e-3;
-    // The first shift where A isn't definite, as a share of its usual row.
+    // The first shift where A isn't definite, and the least step where the inverse doesn't show the last wanted value,
+    // as shares of the usual row.
     static constexpr double first_distance = 1e-8;
     // A shift where B outweighs A. That shows whether B is definite, but for parts below the inverse of this, and gives
     // a shift between values the definite matrix that it needs.
@@ -168,7 +169,7 @@ private:
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = std::max(found.values.back(), rounding * largest);
             const bool between = pays_between(first, good == below, converged, 1 / largest);
-            // A last value that drowns in rounding errors doesn't tell how far away it is.
+            // A last value that drowns in rounding errors doesn't tell its distance.
             const T least = found.values.back() < last ? first_distance : 0;
             below = move_shift(between ? first : 0, std::max(T(next_distance) / last, least));
         }
