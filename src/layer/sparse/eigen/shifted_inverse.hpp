@@ -167,11 +167,12 @@ private:
             restarts = good > most_good ? first_restarts : 2 * restarts;
             most_good = std::max(good, most_good);
             const i64 first = std::min(good, count_ - 1);
-            const T largest = found.values.front(), last = std::max(found.values.back(), rounding * largest);
+            const T largest = found.values.front(), last = found.values.back();
             const bool between = pays_between(first, good == below, converged, 1 / largest);
+            const T distance = T(next_distance) / std::max(last, epsilon<T> * largest);
             // A last value that drowns in rounding errors doesn't tell its distance.
-            const T least = found.values.back() < last ? first_distance : 0;
-            below = move_shift(between ? first : 0, std::max(T(next_distance) / last, least));
+            const T least = last < rounding * largest ? first_distance : 0;
+            below = move_shift(between ? first : 0, std::max(distance, least));
         }
     }
 
