@@ -1,6 +1,8 @@
 // LU factorization: L U has to be the matrix with its rows interchanged.
 #include "layer/lapack/getrf.hpp"
 
+#include <oneapi/tbb/task_arena.h>
+
 #include "core/testing.h"
 #include "layer/lapack/threaded.hpp"
 #include "support.hpp"
@@ -118,7 +120,7 @@ TYPED_TEST(Getrf, PacksTheMultipliersOfLargeMatrices)
         auto lu = a;
         std::vector<i64> ipiv(n);
         i64 info = -1;
-        threaded::getrf(n, n, lu.data(), n, ipiv.data(), &info);
+        tbb::task_arena(8).execute([&] { threaded::getrf(n, n, lu.data(), n, ipiv.data(), &info); });
         EXPECT_EQ(info, 0);
         EXPECT_EQ(vok_core_test_pack_multipliers(-1) > 0, packed);
 

@@ -2,6 +2,7 @@
 #include <vok/core_service.h>
 #include <vok/transforms.h>
 
+#include <oneapi/tbb/global_control.h>
 #include <oneapi/tbb/parallel_for.h>
 #include <oneapi/tbb/task_arena.h>
 #include <sys/wait.h>
@@ -148,8 +149,8 @@ TEST(Fork, ChildrenEndThatAreForkedDuringAFirstCall)
 TEST(Fork, AChildHasAllThreadsWhenNoneWereThereBefore)
 {
     vok_thread_test_set_topology(1, 8, 8);
-    EXPECT_EQ(
-        status_of_child([] { return multiplies() && (std::thread::hardware_concurrency() < 2 || has_workers()); }), 0);
+    const tbb::global_control threads(tbb::global_control::max_allowed_parallelism, 8);
+    EXPECT_EQ(status_of_child([] { return tbb::task_arena(8).execute(multiplies) && has_workers(); }), 0);
 }
 
 // All calls, in children of this process and in theirs.

@@ -39,7 +39,9 @@ TEST(VectorMath, PartsSeeTheCallersSettingsAndGiveBackOneStatus)
     vok_vml_kernel_SetMode(0x10005);
     vok_vml_kernel_SetErrStatus(3);
     parts = 0;
-    vok_vml_serv_threader_s_1iI_c_1oI(twice, n, a.data(), 2, &r[n - 1], -1, 10, core_module());
+    const ThreadCap cap(8);
+    tbb::task_arena(8).execute(
+        [&] { vok_vml_serv_threader_s_1iI_c_1oI(twice, n, a.data(), 2, &r[n - 1], -1, 10, core_module()); });
     EXPECT_GT(parts, 1);
     EXPECT_EQ(vok_vml_kernel_GetErrStatus(), 0);
     for (i32 i = 0; i < n; ++i) ASSERT_EQ(r[size_t(n - 1 - i)], vok_complex8(float(2 * i)));
@@ -68,6 +70,7 @@ TEST(VectorMath, KernelsOfEveryShapeAreShared)
     std::vector<double> first(2 * n), second(2 * n);
     const double *const x = a.data(), *const y = b.data();
     double *const r = first.data(), *const q = second.data();
+    vok_vml_kernel_SetMode(0x20000);  // many parts, also on one thread
     const auto check = [&](const char* shape, auto threader, auto kernel, auto... arguments) {
         std::ranges::fill(first, 0);
         std::ranges::fill(second, 0);
