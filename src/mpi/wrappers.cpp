@@ -13,10 +13,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// MPI waits by spinning, on a core that another rank's threads could use. So a wait for a short message lets others run
-// each time it has looked, and soon sleeps in between. Long ones move only while both sides keep asking.
+// MPI waits by spinning, on a core that another rank's threads could use. So a wait for a short message spins only as
+// long as most take between free cores. Then it lets others run each time it has looked, and soon sleeps in between.
+// Long ones move only while both sides keep asking.
 constexpr i64 short_message = 16384;
-constexpr auto spinning = 200us, nap = 20us;
+constexpr auto spinning = 30us, awake = 200us, nap = 20us;
 
 MPI_Comm comm_of(i64 word) { return MPI_Comm_f2c(MPI_Fint(word)); }
 
@@ -68,8 +69,13 @@ template <class Start, class... Arguments> void run(i32 count, i32 type, Start s
     int bytes;
     MPI_Type_size(type_of(type), &bytes);
     if (i64(count) * bytes > short_message) return void(MPI_Wait(&request, MPI_STATUS_IGNORE));
-    for (const auto begin = std::chrono::steady_clock::now(); !is_over(request); std::this_thread::yield())
-        if (std::chrono::steady_clock::now() - begin > spinning) std::this_thread::sleep_for(nap);
+    for (const auto begin = std::chrono::steady_clock::now(); !is_over(request);) {
+        const auto waited = std::chrono::steady_clock::now() - begin;
+        if (waited > awake)
+            std::this_thread::sleep_for(nap);
+        else if (waited > spinning)
+            std::this_thread::yield();
+    }
 }
 
 // Some bits of MPICH's handles tell what they stand for. Others number theirs from 0, and would end the program at the
