@@ -3,9 +3,11 @@
 #include <vok/threaders.h>
 
 #include <dlfcn.h>
+#include <oneapi/tbb/global_control.h>
 #include <oneapi/tbb/task_arena.h>
 
 #include <atomic>
+#include <chrono>
 #include <mutex>
 #include <set>
 #include <thread>
@@ -15,14 +17,21 @@
 namespace vok::test {
 namespace {
 
+using namespace std::chrono_literals;
+
 void* core_module() { return dlopen(nullptr, RTLD_NOW); }
 
 std::atomic<int> parts;
+std::atomic<bool> shared;
+const std::thread::id caller = std::this_thread::get_id();
 
-// Doubles a strided vector; reports 7 when it meets a negative number, and records foreign settings.
+// Doubles a strided vector; reports 7 when it meets a negative number, and records foreign settings. The caller's first
+// part waits until another thread has one, too.
 void twice(i32 n, const float* a, i32 inca, vok_complex8* r, i32 incr)
 {
     ++parts;
+    if (std::this_thread::get_id() != caller) shared = true;
+    for (int i = 0; i < 10'000 && !shared; ++i) std::this_thread::sleep_for(1ms);
     if (vok_vml_kernel_GetMode() != 0x10005) vok_vml_kernel_SetErrStatus(99);
     for (i64 i = 0; i < n; ++i) {
         if (a[i * inca] < 0) vok_vml_kernel_SetErrStatus(7);
@@ -38,11 +47,11 @@ TEST(VectorMath, PartsSeeTheCallersSettingsAndGiveBackOneStatus)
     for (i32 i = 0; i < n; ++i) a[size_t(2 * i)] = float(i);
     vok_vml_kernel_SetMode(0x10005);
     vok_vml_kernel_SetErrStatus(3);
-    parts = 0;
     const ThreadCap cap(8);
+    const tbb::global_control threads(tbb::global_control::max_allowed_parallelism, 8);
     tbb::task_arena(8).execute(
         [&] { vok_vml_serv_threader_s_1iI_c_1oI(twice, n, a.data(), 2, &r[n - 1], -1, 10, core_module()); });
-    EXPECT_GT(parts, 1);
+    EXPECT_TRUE(shared);
     EXPECT_EQ(vok_vml_kernel_GetErrStatus(), 0);
     for (i32 i = 0; i < n; ++i) ASSERT_EQ(r[size_t(n - 1 - i)], vok_complex8(float(2 * i)));
 
