@@ -14,10 +14,10 @@ namespace {
 using namespace std::chrono_literals;
 
 // MPI waits by spinning, on a core that another rank's threads could use. So a wait for a short message spins only as
-// long as most take between free cores. Then it lets others run each time it has looked, and soon sleeps in between.
-// Long ones move only while both sides keep asking.
+// long as most take between free cores. Then it offers its core after each look, and sleeps between looks once the
+// delay of waking up hardly counts. Long ones move only while both sides keep asking.
 constexpr i64 short_message = 16384;
-constexpr auto spinning = 30us, awake = 200us, nap = 20us;
+constexpr auto spins_until = 30us, yields_until = 200us, nap = 20us;
 
 MPI_Comm comm_of(i64 word) { return MPI_Comm_f2c(MPI_Fint(word)); }
 
@@ -71,9 +71,9 @@ template <class Start, class... Arguments> void run(i32 count, i32 type, Start s
     if (i64(count) * bytes > short_message) return void(MPI_Wait(&request, MPI_STATUS_IGNORE));
     for (const auto begin = std::chrono::steady_clock::now(); !is_over(request);) {
         const auto waited = std::chrono::steady_clock::now() - begin;
-        if (waited > awake)
+        if (waited > yields_until)
             std::this_thread::sleep_for(nap);
-        else if (waited > spinning)
+        else if (waited > spins_until)
             std::this_thread::yield();
     }
 }

@@ -47,6 +47,7 @@ TEST(VectorMath, PartsSeeTheCallersSettingsAndGiveBackOneStatus)
     for (i32 i = 0; i < n; ++i) a[size_t(2 * i)] = float(i);
     vok_vml_kernel_SetMode(0x10005);
     vok_vml_kernel_SetErrStatus(3);
+    shared = false;
     const ThreadCap cap(8);
     const tbb::global_control threads(tbb::global_control::max_allowed_parallelism, 8);
     tbb::task_arena(8).execute(

@@ -169,8 +169,9 @@ private:
             const i64 first = std::min(good, count_ - 1);
             const T largest = found.values.front(), last = found.values.back();
             const bool between = pays_between(first, good == below, converged, 1 / largest);
+            // Rounding errors may leave a last value of 0 or less, so it counts as at least one unit of them. Where it
+            // drowns in them, the step may come out too short to move the shift.
             const T distance = T(next_distance) / std::max(last, epsilon<T> * largest);
-            // A last value that drowns in rounding errors doesn't tell its distance.
             const T least = last < rounding * largest ? first_distance : 0;
             below = move_shift(between ? first : 0, std::max(distance, least));
         }
