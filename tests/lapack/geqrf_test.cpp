@@ -130,7 +130,7 @@ TYPED_TEST(Geqrf, FactorsPanels)
         core::larfb('L', 'C', 'F', 'C', m, n, order, factors.data(), m, t.data(), ldt, triangle.data(), m, work.data(),
                     n);
         for (i64 j = 0; j < n; ++j)
-            std::fill(&factors[size_t(j * m + std::min(m, j + 1))], &factors[0] + (j + 1) * m, T(0));
+            std::fill(factors.begin() + j * m + std::min(m, j + 1), factors.begin() + (j + 1) * m, T(0));
         expect_near(triangle, factors, 4 * tolerance<T>(m));
 
         factors = triangle = a;

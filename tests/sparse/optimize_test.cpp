@@ -331,6 +331,7 @@ TEST(Optimize, SeveralThreadsUseOneHandle)
         std::vector<std::jthread> threads;
         for (size_t thread = 0; thread < 4; ++thread)
             threads.emplace_back([&, thread] {
+                const ThreadCap same_cap(8);  // another one might cut the products into other pieces
                 for (size_t round = thread / 2; round < 30 * uses.size(); ++round) {
                     const size_t which = round % uses.size();
                     ASSERT_TRUE(uses[which].result(shared) == expected[which]) << uses[which].name;
