@@ -17,6 +17,8 @@ VOK_MPI = ON
 MPI_PACKAGES = $(if $(filter ON,$(VOK_MPI)),mpi)
 CONFIGURE = cmake --preset $(PRESET) -G Ninja -DVOK_MPI=$(VOK_MPI)
 
+# One after the other, also with -j: they share a build folder. Ninja uses all cores for each.
+.NOTPARALLEL:
 .PHONY: demo test bench install build sanitize configured configured-with-tests clean
 
 demo: configured
