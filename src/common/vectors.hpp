@@ -54,20 +54,16 @@ template <class Body> [[VOK_FLATTEN, gnu::noinline]] void with_narrow_vectors(co
     body(std::integral_constant<int, 32>());
 }
 
-#ifdef __x86_64__
 template <class Body>
 [[VOK_FLATTEN, gnu::target("avx512f,avx512vl,avx512dq,prefer-vector-width=512")]] void with_wide_vectors(
     const Body& body)
 {
     body(std::integral_constant<int, 64>());
 }
-#endif
 
 inline int widest_vector_bytes()
 {
-#ifdef __x86_64__
     if (vok_serv_get_vector_size() == 64) return 64;
-#endif
     return 32;
 }
 
@@ -75,11 +71,9 @@ inline int widest_vector_bytes()
 // the rest of the library, it is compiled for them with all that it calls.
 template <int bytes, class Body> void with_vectors_of(const Body& body)
 {
-#ifdef __x86_64__
     if constexpr (bytes == 64)
         with_wide_vectors(body);
     else
-#endif
         body(std::integral_constant<int, bytes>());
 }
 

@@ -26,7 +26,6 @@ template <class T> constexpr i64 in_word = 4 / sizeof(T);
 template <class T> constexpr i64 in_run = 32 / sizeof(T);  // a run fills a register
 template <class T> constexpr i64 pairs_of(i64 depth) { return round_up(depth, in_word<T>) / 2; }
 
-#ifdef __AVX2__
 // Writes the pairs of 8 positions. The offset stays out of 16-bit numbers, which have no room for it.
 template <class T> [[gnu::always_inline]] inline void write_pairs(__m256i words, __m256i offset, i64 height, i32* to)
 {
@@ -59,13 +58,13 @@ void pack_along_depth(const T* x, i64 ld, i64 count, i64 depth, __m256i offset, 
             const i64 bytes = std::min<i64>((depth - q * in_word<T>)*i64(sizeof(T)), 32);
             const __m256i within = _mm256_cmpgt_epi8(_mm256_set1_epi8(char(bytes)), places);
             trans::Register<i32>::type rows[edge];
-#    pragma GCC unroll 8
+#pragma GCC unroll 8
             for (i64 r = 0; r < edge; ++r)
                 rows[r] = trans::Register<i32>::type(within & load_run(x + (i + r) * ld + q * in_word<T>));
             trans::transpose_registers(rows);
             i32* const to = pairs + q * step + i;
             if (q + edge <= words) {
-#    pragma GCC unroll 8
+#pragma GCC unroll 8
                 for (i64 r = 0; r < edge; ++r) write_pairs<T>(__m256i(rows[r]), offset, height, to + r * step);
             } else {
                 for (i64 r = 0; r < words - q; ++r) write_pairs<T>(__m256i(rows[r]), offset, height, to + r * step);
@@ -296,13 +295,13 @@ private:
             const __m256i within = _mm256_cmpgt_epi32(_mm256_set1_epi32(i32(rows - r)), places);
             for (i64 i = 0; i < count; i += edge) {
                 trans::Register<i32>::type tile[edge];
-#    pragma GCC unroll 8
+#pragma GCC unroll 8
                 for (i64 q = 0; q < edge; ++q) {
                     const i32* const column = result.c + first + (j + std::min(i + q, count - 1)) * result.ldc;
                     tile[q] = trans::Register<i32>::type(_mm256_maskload_epi32(column + r, within));
                 }
                 trans::transpose_registers(tile);
-#    pragma GCC unroll 8
+#pragma GCC unroll 8
                 for (i64 q = 0; q < edge; ++q) store_run(values + (r + q) * height + i, __m256i(tile[q]));
             }
         }
@@ -324,11 +323,11 @@ private:
         for (i64 r = round_up(rows, edge) - edge; r >= 0; r -= edge)
             for (i64 i = 0; i < count; i += edge) {
                 trans::Register<i32>::type tile[edge];
-#    pragma GCC unroll 8
+#pragma GCC unroll 8
                 for (i64 q = 0; q < edge; ++q)
                     tile[q] = trans::Register<i32>::type(load_run(values + std::min(r + q, rows - 1) * height + i));
                 trans::transpose_registers(tile);
-#    pragma GCC unroll 8
+#pragma GCC unroll 8
                 for (i64 q = 0; q < edge; ++q) store_run(to + (i + q) * ld + r, __m256i(tile[q]));
             }
         if (direct) return;
@@ -390,8 +389,5 @@ bool multiply(i64 m, i64 n, i64 k, Operand<A> a, i32 ao, Operand<B> b, i32 bo, c
         return ToSums{place(0, first), rows, sums.ldc, 1};
     });
 }
-#else
-template <class... Arguments> bool multiply(const Arguments&...) { return false; }
-#endif
 
 }  // namespace vok::core::integers

@@ -1,11 +1,8 @@
 // The multiplication of two strips, written once for vectors of any length.
 #include "core/blas/panels.hpp"
 
+#include <immintrin.h>
 #include <vok/core_service.h>
-
-#ifdef __x86_64__
-#    include <immintrin.h>
-#endif
 
 #include <atomic>
 
@@ -21,20 +18,16 @@ template <class Vector, class W> [[gnu::always_inline]] inline void add_product(
 }
 
 // The same for pairs of 16-bit integers. Sums of what lies beyond an operand may overflow: nobody reads them.
-#ifdef __AVX2__
 typedef i32 Pairs [[gnu::vector_size(32)]];
 inline void add_product(Pairs& sum, const Pairs& x, i32 pair)
 {
     sum = Pairs(_mm256_add_epi32(__m256i(sum), _mm256_madd_epi16(__m256i(x), _mm256_set1_epi32(pair))));
 }
-#endif
-#ifdef __x86_64__
 typedef i32 WidePairs [[gnu::vector_size(64)]];
 [[gnu::target("avx512f,avx512bw")]] inline void add_product(WidePairs& sum, const WidePairs& x, i32 pair)
 {
     sum = WidePairs(_mm512_add_epi32(__m512i(sum), _mm512_madd_epi16(__m512i(x), _mm512_set1_epi32(pair))));
 }
-#endif
 
 // The sums stay in registers: `Vectors` vectors down, of the two that a strip of A has, and `Columns` columns across,
 // of the `Width` that one of B has.
@@ -84,41 +77,35 @@ template <class W> void multiply_narrow(i64 depth, const W* a, const W* b, i64 r
     multiply_strips<W, 32, 6>(depth, a, b, rows, columns, sums);
 }
 
-#ifdef __x86_64__
 template <class W>
 [[gnu::target("avx512f,avx512bw")]] void multiply_wide(i64 depth, const W* a, const W* b, i64 rows, i64 columns,
                                                        W* sums)
 {
     multiply_strips<W, 64, 12>(depth, a, b, rows, columns, sums);
 }
-#endif
 
 std::atomic<bool> narrow_only = false;
 
 template <class W> const PanelKernel<W>& kernel_of_processor()
 {
     static const PanelKernel<W> narrow{64 / sizeof(W), 6, multiply_narrow<W>};
-#ifdef __x86_64__
     static const PanelKernel<W> wide{128 / sizeof(W), 12, multiply_wide<W>};
     if (uses_wide_vectors()) return wide;
-#endif
     return narrow;
 }
 
 }  // namespace
 
-#ifdef __x86_64__
 bool uses_wide_vectors()
 {
-#    ifdef __clang__
+#ifdef __clang__
     // It doesn't compile what a function calls for the function's processor.
     return false;
-#    endif
+#endif
     return __builtin_cpu_supports("avx512f") && __builtin_cpu_supports("avx512vl") &&
            __builtin_cpu_supports("avx512dq") && __builtin_cpu_supports("avx512bw") &&
            !narrow_only.load(std::memory_order_relaxed);
 }
-#endif
 
 template <> const PanelKernel<float>& panel_kernel() { return kernel_of_processor<float>(); }
 template <> const PanelKernel<double>& panel_kernel() { return kernel_of_processor<double>(); }
@@ -126,12 +113,6 @@ template <> const PanelKernel<i32>& panel_kernel() { return kernel_of_processor<
 
 }  // namespace vok::core
 
-extern "C" int32_t vok_serv_get_vector_size(void)
-{
-#ifdef __x86_64__
-    if (vok::core::uses_wide_vectors()) return 64;
-#endif
-    return 32;
-}
+extern "C" int32_t vok_serv_get_vector_size(void) { return vok::core::uses_wide_vectors() ? 64 : 32; }
 
 extern "C" void vok_core_test_use_narrow_vectors(int32_t on) { vok::core::narrow_only = on; }

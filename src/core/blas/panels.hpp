@@ -24,7 +24,7 @@ template <class W> struct PanelKernel {
     void (*multiply)(i64 depth, const W* a, const W* b, i64 rows, i64 columns, W* sums);
 };
 
-// Whether kernels may take the vectors of 64 bytes that some x86 processors have.
+// Whether kernels may take the vectors of 64 bytes that some processors have.
 bool uses_wide_vectors();
 
 // The kernel for this processor; W is float, double, or i32 for pairs of 16-bit integers, whose two products add up.

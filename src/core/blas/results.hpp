@@ -1,8 +1,6 @@
 // How a sum of products becomes an element of C.
 #pragma once
 
-#include <cmath>
-
 #include "core/blas/short_values.hpp"
 
 namespace vok::core {
@@ -53,7 +51,6 @@ struct SplitSums {
 
 // Halves go away from zero, values outside the range become its ends, and what isn't a number the lower end. There is
 // no branch for the sign: nobody can foretell that of a sum.
-#ifdef __AVX2__
 inline __m128i rounded(__m256d x)
 {
     const __m256d sign = _mm256_and_pd(x, _mm256_set1_pd(-0.0)), half = _mm256_or_pd(sign, _mm256_set1_pd(0.5));
@@ -91,13 +88,6 @@ inline __m256i saturated_sum(SplitSums sums, __m256i y)
         _mm256_xor_si256(_mm256_srai_epi32(upper, 31), _mm256_set1_epi32(std::numeric_limits<i32>::max()));
     return _mm256_blendv_epi8(end, sum, fits);
 }
-#else
-inline i32 rounded(double x)
-{
-    constexpr double low = std::numeric_limits<i32>::min(), high = std::numeric_limits<i32>::max();
-    return i32(std::min(std::max(low, x + std::copysign(0.5, x)), high));
-}
-#endif
 
 // What is added to the elements of C: one value (kind F), one for each row (C) or column (R), or nothing
 // when the kind is another one or either pointer is null.
@@ -140,7 +130,6 @@ struct IntegerResult {
         const i32* const own = offset.row_step ? offset.from(i, j) : nullptr;  // offsets of the rows
         const double shared = own ? 0 : offset(i, j);
         i64 r = 0;
-#ifdef __AVX2__
         if constexpr (requires { saturated_sum(sums, __m256i()); })
             if (const bool adds = beta == 1 && !own && shared == 0; alpha == 1 && (beta == 0 || adds)) {
                 // Nothing to round, and one thing to add.
@@ -154,7 +143,6 @@ struct IntegerResult {
             if (beta != 0) x += beta * four_doubles(to + r);
             _mm_storeu_si128(reinterpret_cast<__m128i*>(to + r), rounded(x));
         }
-#endif
         for (; r < n; ++r) {
             const double scaled = alpha * sums[r] + (own ? own[r] : shared);
             to[r] = rounded(beta == 0 ? scaled : scaled + beta * to[r]);

@@ -4,11 +4,8 @@
 // of products are scaled instead of each number.
 #pragma once
 
+#include <immintrin.h>
 #include <vok/short_types.h>
-
-#ifdef __F16C__
-#    include <immintrin.h>
-#endif
 
 #include <algorithm>
 #include <array>
@@ -39,7 +36,6 @@ template <class T> T widen(T x) { return x; }  // all other types are as wide as
 
 template <class T> constexpr int scale_of = std::is_same_v<T, vok_e4m3> ? 256 : 1;
 
-#ifdef __F16C__
 // The compiler makes no vector code of the conversions from halves, through which the others go too: 16 bytes of x.
 inline void widen_halves(__m128i halves, float* y) { _mm256_storeu_ps(y, _mm256_cvtph_ps(halves)); }
 inline __m128i load_bytes(const void* x) { return _mm_loadu_si128(static_cast<const __m128i*>(x)); }
@@ -62,17 +58,14 @@ inline void widen_some(const vok_e4m3* x, float* y)
     widen_halves(_mm256_castsi256_si128(halves), y);
     widen_halves(_mm256_extracti128_si256(halves, 1), y + 8);
 }
-#endif
 
 // Widens a run of n numbers.
 template <class T> void widen(const T* x, i64 n, float* y)
 {
     i64 i = 0;
-#ifdef __F16C__
     constexpr i64 some = 16 / sizeof(T);
     if constexpr (!std::is_same_v<T, vok_bfloat16>)
         for (; i + some <= n; i += some) widen_some(x + i, y + i);
-#endif
     for (; i < n; ++i) y[i] = widen(x[i]);
 }
 
@@ -88,12 +81,10 @@ inline vok_half to_half(float x) { return std::bit_cast<vok_half>(_Float16(x)); 
 inline void narrow(const float* x, i64 n, vok_half* y)
 {
     i64 i = 0;
-#ifdef __F16C__
     for (; i + 8 <= n; i += 8) {
         const __m128i halves = _mm256_cvtps_ph(_mm256_loadu_ps(x + i), _MM_FROUND_CUR_DIRECTION);
         _mm_storeu_si128(reinterpret_cast<__m128i*>(y + i), halves);
     }
-#endif
     for (; i < n; ++i) y[i] = to_half(x[i]);
 }
 

@@ -7,8 +7,6 @@
 
 #include "common/scalar.hpp"
 
-#ifdef __x86_64__
-
 namespace vok::core {
 namespace {
 
@@ -63,42 +61,40 @@ int hemv(Hemv* kernel, i64 n, vok_complex16 alpha, const vok_complex16* a, i64 l
 
 }  // namespace
 
-#    define DOT(R, name)                                                                 \
-        Dot<R> __real_##name;                                                            \
-        std::complex<R> __wrap_##name(i64 n, const R* x, i64 incx, const R* y, i64 incy) \
-        {                                                                                \
-            return dot<R>(__real_##name, n, x, incx, y, incy);                           \
-        }
-#    define GEMV(R, name)                                                                                     \
-        Gemv<R> __real_##name;                                                                                \
-        int __wrap_##name(i64 m, i64 n, i64, R real, R imag, const R* a, i64 lda, const R* x, i64 incx, R* y, \
-                          i64 incy, R* buffer)                                                                \
-        {                                                                                                     \
-            return gemv<R>(__real_##name, m, n, real, imag, a, lda, x, incx, y, incy, buffer);                \
-        }
+#define DOT(R, name)                                                                 \
+    Dot<R> __real_##name;                                                            \
+    std::complex<R> __wrap_##name(i64 n, const R* x, i64 incx, const R* y, i64 incy) \
+    {                                                                                \
+        return dot<R>(__real_##name, n, x, incx, y, incy);                           \
+    }
+#define GEMV(R, name)                                                                                               \
+    Gemv<R> __real_##name;                                                                                          \
+    int __wrap_##name(i64 m, i64 n, i64, R real, R imag, const R* a, i64 lda, const R* x, i64 incx, R* y, i64 incy, \
+                      R* buffer)                                                                                    \
+    {                                                                                                               \
+        return gemv<R>(__real_##name, m, n, real, imag, a, lda, x, incx, y, incy, buffer);                          \
+    }
 // Without threads, the kernel is always asked for all columns.
-#    define HEMV(name)                                                                                  \
-        Hemv __real_##name;                                                                             \
-        int __wrap_##name(i64 n, i64, double real, double imag, const vok_complex16* a, i64 lda,        \
-                          const vok_complex16* x, i64 incx, vok_complex16* y, i64 incy, double* buffer) \
-        {                                                                                               \
-            return hemv(__real_##name, n, {real, imag}, a, lda, x, incx, y, incy, buffer);              \
-        }
+#define HEMV(name)                                                                                                   \
+    Hemv __real_##name;                                                                                              \
+    int __wrap_##name(i64 n, i64, double real, double imag, const vok_complex16* a, i64 lda, const vok_complex16* x, \
+                      i64 incx, vok_complex16* y, i64 incy, double* buffer)                                          \
+    {                                                                                                                \
+        return hemv(__real_##name, n, {real, imag}, a, lda, x, incx, y, incy, buffer);                               \
+    }
 // The four products with A as it is stored differ in what they conjugate.
-#    define KERNELS(R, p, processor)   \
-        DOT(R, p##dotc_k_##processor)  \
-        DOT(R, p##dotu_k_##processor)  \
-        GEMV(R, p##gemv_n_##processor) \
-        GEMV(R, p##gemv_o_##processor) \
-        GEMV(R, p##gemv_r_##processor) \
-        GEMV(R, p##gemv_s_##processor)
-#    define PROCESSOR(name) KERNELS(float, c, name) KERNELS(double, z, name) HEMV(zhemv_U_##name)
+#define KERNELS(R, p, processor)   \
+    DOT(R, p##dotc_k_##processor)  \
+    DOT(R, p##dotu_k_##processor)  \
+    GEMV(R, p##gemv_n_##processor) \
+    GEMV(R, p##gemv_o_##processor) \
+    GEMV(R, p##gemv_r_##processor) \
+    GEMV(R, p##gemv_s_##processor)
+#define PROCESSOR(name) KERNELS(float, c, name) KERNELS(double, z, name) HEMV(zhemv_U_##name)
 
 // CMakeLists.txt names the same kernels to the linker.
 extern "C" {
-#    include "processors.inc"
+#include "processors.inc"
 }
 
 }  // namespace vok::core
-
-#endif

@@ -2,16 +2,13 @@
 // them is written once, for any Point, and is entered through with_points.
 #pragma once
 
+#include <immintrin.h>
 #include <vok/types.h>
 
 #include <algorithm>
 #include <complex>
 #include <cstring>
 #include <utility>
-
-#ifdef __x86_64__
-#    include <immintrin.h>
-#endif
 
 #include "core/blas/panels.hpp"
 
@@ -23,17 +20,10 @@ namespace vok::core::fft {
 template <class R> using Complex = std::complex<R>;
 
 // How many values the widest registers hold that kernels may use.
-template <class R> i64 lanes_of_processor()
-{
-#ifdef __x86_64__
-    if (uses_wide_vectors()) return 64 / sizeof(R);
-#endif
-    return 32 / sizeof(R);
-}
+template <class R> i64 lanes_of_processor() { return (uses_wide_vectors() ? 64 : 32) / sizeof(R); }
 
 // Copies the first bytes of a register from or to memory, and touches none behind them. The rest of the
 // register becomes 0.
-#ifdef __x86_64__
 inline __m256i front_mask(i64 bytes)
 {
     return _mm256_cmpgt_epi32(_mm256_set1_epi32(int(bytes)), _mm256_setr_epi32(0, 4, 8, 12, 16, 20, 24, 28));
@@ -56,17 +46,6 @@ requires(sizeof(Vector) == 64) [[gnu::target("avx512f")]] void write_front(void*
 {
     _mm512_mask_storeu_ps(to, __mmask16((1 << bytes / 4) - 1), __m512(from));
 }
-#else
-template <class Vector> void read_front(Vector& to, const void* from, i64 bytes)
-{
-    to = Vector{};
-    std::memcpy(&to, from, size_t(bytes));
-}
-template <class Vector> void write_front(void* to, const Vector& from, i64 bytes)
-{
-    std::memcpy(to, &from, size_t(bytes));
-}
-#endif
 
 template <class R, int bytes> struct Point {
     typedef R Vector [[gnu::vector_size(bytes)]];
@@ -165,20 +144,16 @@ template <class R, class Work> [[gnu::flatten, gnu::noinline]] void with_narrow_
     Work{work}(reinterpret_cast<Point<R, 32>*>(points));
 }
 
-#ifdef __x86_64__
 template <class R, class Work>
 [[gnu::flatten, gnu::target("avx512f")]] void with_wide_points(R* points, const Work& work)
 {
     Work{work}(reinterpret_cast<Point<R, 64>*>(points));
 }
-#endif
 
 // Calls work(points) with the array, which starts at a multiple of 64 bytes, as Points of so many lanes.
-template <class R, class Work> void with_points([[maybe_unused]] i64 lanes, R* points, const Work& work)
+template <class R, class Work> void with_points(i64 lanes, R* points, const Work& work)
 {
-#ifdef __x86_64__
     if (lanes == Point<R, 64>::lanes) return with_wide_points(points, work);
-#endif
     with_narrow_points(points, work);
 }
 

@@ -1,8 +1,6 @@
 #include "layer/sparse/sharing.hpp"
 
-#ifdef __x86_64__
-#    include <immintrin.h>
-#endif
+#include <immintrin.h>
 
 #include <array>
 #include <numeric>
@@ -28,24 +26,16 @@ void stream(const void* tile, i64 bytes, void* result)
 {
     const char* const from = static_cast<const char*>(tile);
     char* const to = static_cast<char*>(result);
-    i64 done = 0;
-#ifdef __x86_64__
     constexpr i64 unit = sizeof(__m128i);
-    done = std::min<i64>(-reinterpret_cast<uintptr_t>(to) % unit, bytes);
+    i64 done = std::min<i64>(-reinterpret_cast<uintptr_t>(to) % unit, bytes);
     if (done > 0) std::memcpy(to, from, size_t(done));
     for (; done + unit <= bytes; done += unit)
         _mm_stream_si128(reinterpret_cast<__m128i*>(to + done),
                          _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + done)));
-#endif
     if (done < bytes) std::memcpy(to + done, from + done, size_t(bytes - done));
 }
 
-void finish_streaming()
-{
-#ifdef __x86_64__
-    _mm_sfence();
-#endif
-}
+void finish_streaming() { _mm_sfence(); }
 
 template <class T> bool is_streamed(const MatrixLines& lines, const Operands<T>& to)
 {

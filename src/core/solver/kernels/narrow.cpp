@@ -1,9 +1,8 @@
 // The panel kernels for vectors of 32 bytes, which every processor has, and the choice among the kinds.
+#include <immintrin.h>
+
 #include <cstring>
 #include <utility>
-#ifdef __AVX2__
-#    include <immintrin.h>
-#endif
 
 #include "core/blas/panels.hpp"
 #include "core/solver/kernels/table.hpp"
@@ -26,15 +25,9 @@ template <class R> struct NarrowLanes {
 
     static Vector load(const R* x, i64 count)
     {
-#ifdef __AVX2__
         const __m256i words = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
         const __m256i mask = _mm256_cmpgt_epi32(_mm256_set1_epi32(int(count * sizeof(R) / 4)), words);
         return Vector(_mm256_maskload_ps(reinterpret_cast<const float*>(x), mask));
-#else
-        Vector v = {};
-        for (i64 i = 0; i < count; ++i) v[i] = x[i];
-        return v;
-#endif
     }
     // A store under a mask is slower than this on many processors.
     static void store(R* x, Vector v, i64 count)
@@ -51,7 +44,7 @@ template <class R> struct NarrowLanes {
 const void* vok_pds_panel_kernels()
 {
     using namespace vok::solver;
-#if defined(__x86_64__) && !defined(__clang__)
+#ifndef __clang__
     if (vok::core::uses_wide_vectors()) return &wide_panel_kernels;
 #endif
     static constexpr AllPanelKernels narrow = kernel_table<NarrowLanes>();

@@ -1,5 +1,5 @@
 // The panel kernels for vectors of 64 bytes.
-#if defined(__x86_64__) && !defined(__clang__)
+#ifndef __clang__
 #    include <immintrin.h>
 
 #    include <utility>

@@ -2,9 +2,7 @@
 // whatever the vector holds there: that may be NaN, not yet solved, or outside the array.
 #pragma once
 
-#ifdef __AVX2__
-#    include <immintrin.h>
-#endif
+#include <immintrin.h>
 
 #include <algorithm>
 #include <cstring>
@@ -69,16 +67,12 @@ private:
 
     [[gnu::always_inline]] static Vector load_where(Mask wanted, const R* x)
     {
-#ifdef __AVX2__
         if constexpr (sizeof(R) == 8)
             return _mm256_maskload_pd(x, __m256i(wanted));
         else if constexpr (bytes == 32)
             return _mm256_maskload_ps(x, __m256i(wanted));
         else
             return _mm_maskload_ps(x, __m128i(wanted));
-#else
-        return make<R>([&](int i) { return wanted[i] ? x[i] : 0; });
-#endif
     }
 
     [[gnu::always_inline]] void add(int v, const T* values, Vector x)
