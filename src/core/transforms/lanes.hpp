@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <complex>
-#include <cstring>
 #include <utility>
 
 #include "core/blas/panels.hpp"

@@ -1,5 +1,7 @@
 #include "core/transforms/point_matrix.hpp"
 
+#include <cstring>
+
 #include "common/scalar.hpp"
 #include "core/transforms/butterflies.hpp"
 #include "core/transforms/team.hpp"
